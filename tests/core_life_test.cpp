@@ -1493,8 +1493,6 @@ TEST_F(CoreLife, ACoreThatHasLookedIntoMissingGeoDataIsReplacedOnceTheyCome) {
     start();
     auto const config = [&] { return program->call("get_runtime_config"); };
     home.write("core/" + config()["rule-providers"]["list"]["path"].text()->str(), "payload: ['GEOSITE,cn']");
-    program->pass(15s);
-    EXPECT_TRUE(eventually([&] { return !write_json(config()["rules"]).contains("RULE-SET"); }));
     auto const core = only_core();
     program->call("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}});
     EXPECT_EQ(only_core(), core);
@@ -1506,6 +1504,29 @@ TEST_F(CoreLife, ACoreThatHasLookedIntoMissingGeoDataIsReplacedOnceTheyCome) {
         return cores.size() == 1 && cores.front().pid != core;
     }));
     EXPECT_EQ(config()["rules"], Value(List::of("GEOSITE,cn,a")));
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
+TEST_F(CoreLife, AListThatComesToNeedGeoDataWhileTheseAreOnTheirWayIsLeftOutUntilTheyAreThere) {
+    WebServer site({.body = some_lists()});
+    site.hold(true);
+    home.write("profiles/L1.yaml", fmt::format(R"(
+geox-url: {{geosite: '{}'}}
+proxies: [{{name: a, type: socks5, server: a, port: 1}}]
+rule-providers: {{list: {{type: http, behavior: classical, url: 'http://127.0.0.1:1/list'}}}}
+rules: ['GEOSITE,cn,DIRECT', 'RULE-SET,list,a', 'MATCH,DIRECT']
+)",
+                                               site.url()));
+    start();
+    site.requests(1);
+    auto const config = [&] { return program->call("get_runtime_config"); };
+    home.write("core/" + config()["rule-providers"]["list"]["path"].text()->str(), "payload: ['GEOSITE,cn']");
+    program->pass(15s);
+    EXPECT_TRUE(eventually([&] { return !write_json(config()["rules"]).contains("RULE-SET"); }));
+    auto const core = only_core();
+    site.hold(false);
+    EXPECT_TRUE(eventually([&] { return write_json(config()["rules"]).contains("RULE-SET"); }));
+    EXPECT_NE(only_core(), core);
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 

@@ -80,6 +80,10 @@ void GeoDataDownload::check(Wait const& wait) {
             sleep_for(10s, in_use);
             continue;
         }
+        // Also while the data are on their way, which can take minutes, or can't be had.
+        LoopThread const looks("geo-data-lists", [&](Wait const& current) {
+            while (sleep_for(10s, current)) leave_out_lists(*runtime, wait);
+        });
         auto const choices = needs_.config.profiles.data();
         auto const begun = std::chrono::steady_clock::now();
         auto const used = download_and_use(*runtime, missing.to_download, in_use, wait);
@@ -91,24 +95,18 @@ void GeoDataDownload::check(Wait const& wait) {
         pause = std::clamp<Duration>(4 * pause, 2s, 10min);
         // Over a node that the user has chosen meanwhile, the site may be reached at once.
         auto const has_chosen = [&] { return needs_.config.profiles.data() != choices; };
-        for (Wait const next_try(in_use, pause); !next_try.ended() && !has_chosen();) {
-            Wait const next_look(next_try, 10s);
-            while (!has_chosen() && sleep_for(200ms, next_look)) continue;
-            leave_out_lists(*runtime, wait);
-        }
+        for (Wait const next_try(in_use, pause); !has_chosen() && sleep_for(1s, next_try);) continue;
         if (in_use.ended()) return;
         if (has_chosen()) pause = 0s;
     }
 }
 
-GeoDataDownload::Missing GeoDataDownload::tell_missing(IRuntime const& runtime) {
+GeoDataDownload::Missing GeoDataDownload::tell_missing(IRuntime const& runtime) const {
     Missing missing{.all = runtime.missing_geo_data, .to_download = runtime.missing_geo_data};
     if (runtime.geo_data_fault)
         std::erase_if(missing.to_download,
                       [&](auto const& file) { return may_be_users(file, *runtime.config); });
-    auto const lists = lists_without_geo_data(*runtime.config);
-    if (!lists.empty()) misled_core_ = needs_.run_state.readiness();
-    for (auto const& [_, files] : lists)
+    for (auto const& [_, files] : lists_without_geo_data(*runtime.config))
         for (auto* all : {&missing.all, &missing.to_download}) all->insert(files.begin(), files.end());
     needs_.run_state.set_missing_geo_data(
         missing.all, missing.to_download.empty() ? runtime.geo_data_fault : std::nullopt);
@@ -127,7 +125,7 @@ void GeoDataDownload::leave_out_lists(IRuntime const& runtime, Wait const& wait)
 Result<> GeoDataDownload::download_and_use(IRuntime const& runtime, Files const& files, Wait const& in_use,
                                            Wait const& wait) const {
     auto const downloaded = TRY(download(runtime, files, in_use));
-    if (in_use.ended()) return in_use.failure();
+    if (in_use.ended() && !downloaded.is_new) return in_use.failure();
     if (downloaded.failed == files) return downloaded.failure(files);
     return needs_.rebuild(wait);
 }
@@ -203,9 +201,8 @@ Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string c
     if (look_at_geo_data(place, *data) != GeoDataState::Usable)
         return fail("what came from there is something else");
     if (read_bytes(place).value_or("") != *data) {
-        // Before that: a switch of profiles may use the file at once.
-        if (misled_core_.load() == needs_.run_state.readiness()) needs_.restart_with_next_update();
         TRY(save_file_atomically(place, *data));
+        needs_.restart_with_next_update();
         return true;
     }
     // The same as the shared one, of which it was a copy. With a time of its own, it isn't downloaded again and again.
@@ -217,15 +214,13 @@ Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string c
 
 // The core could renew them itself, but would also take damaged ones, at which it ends.
 Result<bool> GeoDataDownload::update_geo_data(Wait const& wait) {
+    (void)TRY(needs_.config.begin_change(wait));  // a switch of profiles that is under way comes first
     auto const runtime = needs_.config.runtime.data();
     auto files = needed_geo_data(runtime->config.value_or(Mapping()));
     files.insert(runtime->missing_geo_data.begin(), runtime->missing_geo_data.end());
     if (files.empty()) return false;
     auto const downloaded = TRY(download(*runtime, files, wait));
-    if (downloaded.is_new) {
-        needs_.restart_with_next_update();
-        TRY(needs_.rebuild(wait));
-    }
+    if (downloaded.is_new) TRY(needs_.rebuild(wait));
     if (!downloaded.failed.empty()) return downloaded.failure(needs_.config.runtime.data()->missing_geo_data);
     return downloaded.is_new;
 }

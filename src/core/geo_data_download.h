@@ -10,7 +10,6 @@
 #include "brask-tolmo-task/triggered_task.h"
 #include "config/config.h"
 #include "core/download.h"
-#include "core/runstate/health.h"
 
 namespace tolmo {
 
@@ -26,7 +25,8 @@ public:
         RunState& run_state;
         corelink::Mihomo const& core;
         Downloader const& downloader;
-        // The core keeps what it has read until a restart. So the next change shall be one.
+        // The core keeps what it has read until a restart, also what it has found in an empty file. So the next change shall be
+        // one.
         std::function<void()> restart_with_next_update;
         // Makes the core run with what has come.
         std::function<Result<>(Wait const&)> rebuild;
@@ -45,7 +45,7 @@ private:
     struct Missing {
         Files all, to_download;
     };
-    Missing tell_missing(IRuntime const& runtime);
+    Missing tell_missing(IRuntime const& runtime) const;
     void leave_out_lists(IRuntime const& runtime, Wait const& wait) const;
     // `in_use` ends once the core runs with another configuration.
     Result<> download_and_use(IRuntime const& runtime, Files const& files, Wait const& in_use,
@@ -70,9 +70,6 @@ private:
     std::mutex mutex_;  // for these two
     std::shared_ptr<IRuntime const> checked_;
     std::shared_ptr<Wait const> in_use_;  // ends once the core runs with another one than `checked_`
-    // The core that has read missing files as empty ones, since lists that it has downloaded refer to them. It may run with
-    // another configuration once they come.
-    std::atomic<Readiness> misled_core_;
     TriggeredTask check_;
 };
 

@@ -125,7 +125,8 @@ ListsWithoutGeoData geo_data_of_lists(Mapping const& config) {
     // Each build of a configuration asks, and there can be many large lists.
     static FileCache<std::vector<std::string_view>> looked_at{1000};
     auto const look = [&](fs::path const& file) -> Result<std::vector<std::string_view>> {
-        auto const text = ascii_lower(TRY(read_bytes(file)));
+        auto text = ascii_lower(TRY(read_bytes(file)));
+        std::erase(text, ' ');  // the core takes "GEOSITE , cn", too
         std::vector<std::string_view> found;
         for (auto const& [rule, _] : uses)
             if (text.contains(rule)) found.push_back(rule);

@@ -41,7 +41,7 @@ TEST(GeoDataFiles, AreLookedAtAgainOnceTheyChange) {
 
 TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
     TemporaryHome home;
-    home.write("core/downloads/a", "payload:\n- IP-ASN,13335,no-resolve\n- GEOSITE,cn\n");
+    home.write("core/downloads/a", "payload:\n- IP-ASN , 13335,no-resolve\n- GEOSITE,cn\n");
     home.write("core/downloads/b", "GEOIP.example");
     auto const service_list = service_core_home(getuid()) / "downloads/c";
     std::filesystem::create_directories(service_list.parent_path());
