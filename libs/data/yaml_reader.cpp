@@ -31,7 +31,6 @@ public:
     Result<Value> read() {
         YamlEvent event;
         while (parser_.next(event)) {
-            bytes_ += bytes_per_value + event.text.size() + indentation();
             if (!take(event)) return *std::move(failure_);
             if (bytes_ > most_bytes_) return parser_.failure_here("too large");
         }
@@ -44,6 +43,7 @@ private:
         Value value;
         std::size_t weight;
         std::size_t bytes;
+        std::size_t lines;
         std::size_t height;  // 0 for a scalar
     };
     struct Open {
@@ -51,13 +51,20 @@ private:
         std::string tag;
         std::size_t weight_before;
         std::size_t bytes_before;
+        std::size_t lines_before;
         std::size_t height = 1;
+        bool is_mapping = false;
+        bool is_in_key = false;
+        bool has_key = false;                       // for the next value
         std::optional<Failure> merge_failure = {};  // for its key `<<`, if there is one
     };
 
     bool take(YamlEvent const& event) {
         auto const weight_before = std::exchange(weight_, weight_ + weight(event.text));
-        auto const bytes_before = bytes_;
+        auto const bytes_before = bytes_, lines_before = lines_;
+        std::size_t const lines = 1 + std::ranges::count(event.text, '\n');  // each with its indentation
+        lines_ += lines;
+        bytes_ += bytes_per_value + event.text.size() + lines * indentation();
         switch (event.kind) {
             case YamlEvent::Kind::scalar: {
                 if (event.text == "<<" && event.is_plain && !open_.empty())
@@ -71,17 +78,24 @@ private:
                     tree_.add_text(event.text);
                 }
                 if (!event.anchor.empty() || !event.tag.empty())
-                    finish({std::string(event.anchor), own_tag(event.tag), weight_before, bytes_before, 0});
+                    finish({std::string(event.anchor), own_tag(event.tag), weight_before, bytes_before,
+                            lines_before, 0});
+                begin_value();
                 return true;
             }
             case YamlEvent::Kind::alias:
                 return add_alias(event.text);
             case YamlEvent::Kind::begin_list:
-            case YamlEvent::Kind::begin_mapping:
-                if (!check_depth(1)) return false;
-                open_.push_back({std::string(event.anchor), own_tag(event.tag), weight_before, bytes_before});
+            case YamlEvent::Kind::begin_mapping: {
+                auto const role = begin_value();
+                if (!check_depth(1) || !check_key(role == Role::key_in_key)) return false;
+                open_.push_back({std::string(event.anchor), own_tag(event.tag), weight_before, bytes_before,
+                                 lines_before});
+                open_.back().is_mapping = event.kind == YamlEvent::Kind::begin_mapping;
+                open_.back().is_in_key = role != Role::value;
                 tree_.begin();
                 return true;
+            }
             case YamlEvent::Kind::end_list:
                 tree_.end_list();
                 break;
@@ -141,15 +155,30 @@ private:
         auto found = anchors_.find(name);
         if (found == anchors_.end()) return fail("unknown anchor");
         auto const& anchor = found->second;
-        if (!check_depth(anchor.height)) return false;
+        bool const is_in_key = begin_value() != Role::value;
+        if (!check_depth(anchor.height) || !check_key(is_in_key && anchor.height > 0)) return false;
         grow(anchor.height);
         weight_ += anchor.weight;
-        bytes_ += anchor.bytes + anchor.bytes / bytes_per_value * indentation();
+        bytes_ += anchor.bytes + anchor.lines * indentation();
+        lines_ += anchor.lines;
         behind_aliases_ += anchor.weight;
         if (behind_aliases_ > most_behind_aliases) return fail("too many aliases");
         tree_.add(anchor.value);
         return true;
     }
+
+    // What the next value is to what is open.
+    enum class Role : std::uint8_t { value, key, within_key, key_in_key };
+    Role begin_value() {
+        if (open_.empty()) return Role::value;
+        auto& parent = open_.back();
+        bool const is_key = parent.is_mapping && !parent.has_key;
+        parent.has_key = is_key;
+        if (parent.is_in_key) return is_key ? Role::key_in_key : Role::within_key;
+        return is_key ? Role::key : Role::value;
+    }
+    // To compare lists or mappings that are keys of each other takes longer with each level, up to for ever.
+    bool check_key(bool is_nested) { return !is_nested || fail("a list or mapping as a key in another key"); }
 
     std::size_t indentation() const { return 2 * open_.size(); }
 
@@ -170,7 +199,7 @@ private:
         }
         if (!node.anchor.empty())
             anchors_[node.anchor] = {tree_.last(), weight_ - node.weight_before, bytes_ - node.bytes_before,
-                                     node.height};
+                                     lines_ - node.lines_before, node.height};
     }
 
     bool fail(std::string const& problem) {
@@ -183,7 +212,7 @@ private:
     YamlParser parser_;
     Dialect const dialect_;
     std::size_t const most_bytes_;
-    std::size_t bytes_ = 0;
+    std::size_t bytes_ = 0, lines_ = 0;
     std::optional<Failure> failure_;
     TreeBuilder tree_;
     std::vector<Open> open_;

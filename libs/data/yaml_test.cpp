@@ -165,13 +165,19 @@ TEST(Yaml, RefusesWhatCouldHurt) {
             EXPECT_THAT(as_json(text), StartsWith("failure: ")) << text;
     EXPECT_THAT(as_json("a: 1\nb: 2\na: 3"), StartsWith("failure: duplicate entry with key \"a\""));
     EXPECT_THAT(as_json("a: [1,"), StartsWith("failure: did not find expected"));
+    // They would have to be compared with each other, for ever.
+    EXPECT_TRUE(read_yaml("? {a: [{b: 1}], c: 1}\n: 1"));
+    for (auto text :
+         {"{{{a: 1}: 1}: 1}", "{[{[a]: 1}]: 1}", "- &a [1]\n- {*a : 1}", "- &a [1]\n- {{b: *a}: 1}"})
+        EXPECT_THAT(as_json(text), StartsWith("failure: a list or mapping as a key in another key")) << text;
     EXPECT_THAT(as_json("a: 1\n---\nb: 1"), StartsWith("failure: a second document begins at line 2"));
 }
 
 // Both what the value takes and what it becomes when it is written.
 TEST(Yaml, CanBeBounded) {
     for (auto text : {"[1, 2, 3, 4, 5, 6, 7, 8, 9, 10]", "a: &a [1, 2, 3]\nb: [*a, *a, *a]",
-                      "{a: {a: {a: {a: {a: 1}}}}}"}) {
+                      "[&a 'a longer text', *a, *a, *a, *a, *a, *a]", "{a: {a: {a: {a: {a: 1}}}}}",
+                      "[[[[[\"1\\n2\\n3\\n4\\n5\\n6\\n7\\n8\\n9\"]]]]]"}) {
         EXPECT_EQ(read_core_yaml_within(400, text).failure().message().substr(0, 9), "too large") << text;
         EXPECT_TRUE(read_core_yaml_within(2000, text)) << text;
     }
