@@ -187,8 +187,13 @@ GeoDataDownload::Needs AppServices::geo_data_needs() {
             return change.commit();
         });
     };
-    return {config, run_state, core, downloader, [this] { core_manager.restart_with_next_update(); },
-            rebuild};
+    return {.config = config,
+            .run_state = run_state,
+            .core = core,
+            .downloader = downloader,
+            .restart_with_next_update = [this] { core_manager.restart_with_next_update(); },
+            .rebuild = rebuild,
+            .end_connections = [this] { connections.end(OpenConnections::AllButLocal); }};
 }
 
 Tray::Needs AppServices::tray_needs() {

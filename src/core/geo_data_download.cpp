@@ -119,7 +119,8 @@ void GeoDataDownload::leave_out_lists(IRuntime const& runtime, Wait const& wait)
     auto config = *runtime.config;
     leave_out_missing_geo_data(config);
     if (config == *runtime.config) return;
-    if (auto const rebuilt = needs_.rebuild(wait); !rebuilt) log_failure(category, rebuilt.failure());
+    if (auto const rebuilt = needs_.rebuild(wait); !rebuilt) return log_failure(category, rebuilt.failure());
+    needs_.end_connections();  // some may have gone out directly by a rule behind such a list
 }
 
 Result<> GeoDataDownload::download_and_use(IRuntime const& runtime, Files const& files, Wait const& in_use,

@@ -30,6 +30,7 @@ public:
         std::function<void()> restart_with_next_update;
         // Makes the core run with what has come.
         std::function<Result<>(Wait const&)> rebuild;
+        std::function<void()> end_connections;
     };
     explicit GeoDataDownload(Needs needs);
 
