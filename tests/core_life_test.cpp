@@ -109,6 +109,12 @@ rules: ["MATCH,Main"]
         if (cores.size() != 1) throw std::runtime_error(fmt::format("{} cores run", cores.size()));
         return cores.front().pid;
     }
+    static bool is_replaced(pid_t core) {
+        return eventually([&] {
+            auto const cores = running_cores();
+            return cores.size() == 1 && cores.front().pid != core;
+        });
+    }
     // Checks and cores alike.
     bool has_started(std::size_t count) const {
         return eventually([&] { return core_journal(home.path(), "start").size() >= count; });
@@ -1499,10 +1505,7 @@ TEST_F(CoreLife, ACoreThatHasLookedIntoMissingGeoDataIsReplacedOnceTheyCome) {
 
     site.answer({{.body = some_lists()}});
     program->call("enhance_profiles");
-    EXPECT_TRUE(eventually([&] {
-        auto const cores = running_cores();
-        return cores.size() == 1 && cores.front().pid != core;
-    }));
+    EXPECT_TRUE(is_replaced(core));
     EXPECT_EQ(config()["rules"], Value(List::of("GEOSITE,cn,a")));
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
@@ -1517,16 +1520,21 @@ rule-providers: {{list: {{type: http, behavior: classical, url: 'http://127.0.0.
 rules: ['GEOSITE,cn,DIRECT', 'RULE-SET,list,a', 'MATCH,DIRECT']
 )",
                                                site.url()));
+    home.plan_core("{connections: 1}");  // directly, by a rule about its name
     start();
     site.requests(1);
     auto const config = [&] { return program->call("get_runtime_config"); };
     home.write("core/" + config()["rule-providers"]["list"]["path"].text()->str(), "payload: ['GEOSITE,cn']");
     program->pass(15s);
     EXPECT_TRUE(eventually([&] { return !write_json(config()["rules"]).contains("RULE-SET"); }));
+    EXPECT_TRUE(eventually([&] {
+        return std::ranges::any_of(core_journal(home.path(), "request"),
+                                   [](Value const& request) { return request["method"] == Value("DELETE"); });
+    })) << "that connection may have met the list";
     auto const core = only_core();
     site.hold(false);
     EXPECT_TRUE(eventually([&] { return write_json(config()["rules"]).contains("RULE-SET"); }));
-    EXPECT_NE(only_core(), core);
+    EXPECT_TRUE(is_replaced(core));
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
