@@ -185,6 +185,7 @@ private:
     Result<> update_or_start_core(NeededUpdate const& at_least, Wait const& wait);
     NeededUpdate choose_update(Mapping const& next) const;
     bool is_outdated() const;
+    Result<> provide_geo_data();
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
     bool try_patch(Mapping const& patch, Wait const& wait);
     Result<> reload_core(Mapping const& next, std::filesystem::path const& file, Wait const& wait);
@@ -221,7 +222,8 @@ private:
     std::shared_ptr<Wait const> start_wait_;          // of the latest start that had to wait
     std::atomic<bool> service_has_not_come_ = false;  // although a start has waited for it
     TakenConfig taken_;
-    Readiness outdated_;  // the core that its next update replaces
+    std::uint64_t new_geo_data_ = 0;   // how often others have come
+    std::uint64_t read_geo_data_ = 0;  // how often before the core's start
     mutable OpenPort open_port_;
     std::atomic<std::uint64_t> copies_wanted_ = 0;  // how often update_services_copy() has been called
     std::uint64_t copies_made_ = 0;  // up to which call the service has them; under the lifecycle lock

@@ -113,12 +113,12 @@ Result<CoreUpdate> CoreManager::needed_update() const {
 
 void CoreManager::restart_with_next_update() {
     std::lock_guard guard(mutex_);
-    outdated_ = needs_.run_state.readiness();
+    ++new_geo_data_;
 }
 
 bool CoreManager::is_outdated() const {
     std::lock_guard guard(mutex_);
-    return outdated_ == needs_.run_state.readiness();
+    return read_geo_data_ != new_geo_data_;
 }
 
 NeededUpdate CoreManager::choose_update(Mapping const& next) const {

@@ -198,10 +198,19 @@ void CoreManager::end_start_wait() {
     if (start_wait_) start_wait_->stop();
 }
 
+// The core that starts now may lack those that come from now on, so they cost another restart.
+Result<> CoreManager::provide_geo_data() {
+    {
+        std::lock_guard guard(mutex_);
+        read_geo_data_ = new_geo_data_;
+    }
+    return use_geo_data(TRY(needs_.generator.latest_config()));
+}
+
 // The sidecar
 
 Result<> CoreManager::start_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
-    TRY(use_geo_data(TRY(needs_.generator.latest_config())));
+    TRY(provide_geo_data());
     auto const start = [&](Wait const& wait) { return needs_.sidecar.start_core_by_sidecar(held, wait); };
     TRY(run_until_exit(start, wait));
     needs_.providers.on_core_started();
@@ -291,7 +300,7 @@ Result<> CoreManager::start_core_by_service_with_config(LifecycleLock::Held cons
                                                         std::filesystem::path const& file, Wait const& wait) {
     Span span("start_core_by_service_with_config");
     span.record("config_file", file.native());
-    TRY(use_geo_data(TRY(needs_.generator.latest_config())));
+    TRY(provide_geo_data());
     constexpr RetryPolicy policy{.attempts = 5, .delay = 300ms};
     auto const start = [&](Wait const& wait) {
         return retry(policy, wait, [&](Attempt& attempt) {
