@@ -10,6 +10,9 @@ namespace tolmo {
 
 namespace {
 
+// The core reads the whole answer into its memory, and ends once that is full. Subscriptions have the same limit.
+constexpr std::int64_t largest_list = 32 << 20;
+
 // Equal for "./list.yaml" and "list.yaml".
 std::string written_path(Mapping const& provider) {
     auto const* path = text_of(provider, "path");
@@ -31,6 +34,8 @@ void normalize_runtime_providers(Mapping& config, std::string_view profile) {
         auto const place = fmt::format("{}/{}", download_folder(profile), sha256_hex(source));
         downloads.emplace(path, place);
         provider.set("path", place);
+        auto const limit = provider["size-limit"].untagged().integer().value_or(0);  // 0 is none
+        if (limit <= 0 || limit > largest_list) provider.set("size-limit", largest_list);
     });
     for_each_provider(config, [&](Mapping& provider) {
         if (is_remote(provider)) return;

@@ -35,6 +35,17 @@ TEST(RuntimeProviders, DownloadIntoTheirProfilesOwnPlace) {
     }
 }
 
+TEST(RuntimeProviders, DownloadNoMoreThanTheCoreCanHold) {
+    for (auto const& [written, limit] : {std::pair("a: 1", 32 << 20),
+                                         {"size-limit: 0", 32 << 20},
+                                         {"size-limit: 99999999999", 32 << 20},
+                                         {"size-limit: 1000", 1000}}) {
+        auto const config =
+            normalized(fmt::format("{{proxy-providers: {{a: {{type: http, url: u, {}}}}}}}", written));
+        EXPECT_EQ(config["proxy-providers"]["a"]["size-limit"], Value(limit)) << written;
+    }
+}
+
 TEST(RuntimeProviders, ShareAFileOnlyIfTheyWantTheSame) {
     auto const yaml = R"(
 proxy-providers:

@@ -123,7 +123,7 @@ ListsWithoutGeoData geo_data_of_lists(Mapping const& config) {
         {"geoip,", uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
         {"ip-asn,", geo_data::networks}};
     // Each build of a configuration asks, and there can be many large lists.
-    static FileCache<std::vector<std::string_view>> looked_at{1000};
+    static FileCache<std::vector<std::string_view>> looked_at{100'000};
     auto const look = [&](fs::path const& file) -> Result<std::vector<std::string_view>> {
         auto text = ascii_lower(TRY(read_bytes(file)));
         std::erase(text, ' ');  // the core takes "GEOSITE , cn", too
