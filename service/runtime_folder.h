@@ -17,11 +17,12 @@ std::filesystem::path runtime_config_file(uid_t user);
 // regular file below the caller's data folder and every destination lies below the core's.
 Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime);
 
+enum class CoreState : std::uint8_t { Running, Stopped };
+
 // Each file is replaced atomically, the configuration last. An asset is skipped while its source is
 // unchanged, so that geo data which a running core has updated stay. A new core gets those with which its
 // configuration was checked: with others, it might refuse that. Assets that are no longer named are removed, and so is a
 // provider's cache once its address differs.
-enum class CoreState : std::uint8_t { Running, Stopped };
 Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime, CoreState state);
 
 Result<RuntimeFileOutcome> read_runtime_file(User user, RuntimeFileRequest const& request);

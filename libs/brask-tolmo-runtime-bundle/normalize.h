@@ -12,9 +12,9 @@ namespace tolmo {
 // profile doesn't know the name, and so neither reads nor replaces them.
 std::string download_folder(std::string_view profile);
 
-// Gives each remote provider a file there, and a limit for its size. Those with the same address and path share it, and so does a provider of type
-// "file" that reads what another one with its path downloads. As all of this library, it expects the keys in their usual
-// spelling (brask-tolmo-config-render/config_keys.h).
+// Gives each remote provider a file there, and a limit for its size. Those with the same address and path share the file, and
+// so does a provider of type "file" that reads what another one with its path downloads. As all of this library, it expects
+// the keys in their usual spelling (brask-tolmo-config-render/config_keys.h).
 void normalize_runtime_providers(Mapping& config, std::string_view profile);
 
 }  // namespace tolmo

@@ -25,8 +25,7 @@ public:
         RunState& run_state;
         corelink::Mihomo const& core;
         Downloader const& downloader;
-        // The core keeps what it has read until a restart, also what it has found in an empty file. So the next change shall be
-        // one.
+        // The core keeps what it has read until a restart, also of an empty file.
         std::function<void()> restart_with_next_update;
         // Makes the core run with what has come.
         std::function<Result<>(Wait const&)> rebuild;

@@ -184,8 +184,8 @@ private:
     void record_running_config();
     Result<> update_or_start_core(NeededUpdate const& at_least, Wait const& wait);
     NeededUpdate choose_update(Mapping const& next) const;
-    bool is_outdated() const;
-    Result<> provide_geo_data();
+    bool has_old_geo_data() const;
+    Result<> use_latest_geo_data();
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
     bool try_patch(Mapping const& patch, Wait const& wait);
     Result<> reload_core(Mapping const& next, std::filesystem::path const& file, Wait const& wait);

@@ -116,7 +116,7 @@ void CoreManager::restart_with_next_update() {
     ++new_geo_data_;
 }
 
-bool CoreManager::is_outdated() const {
+bool CoreManager::has_old_geo_data() const {
     std::lock_guard guard(mutex_);
     return read_geo_data_ != new_geo_data_;
 }
@@ -128,7 +128,7 @@ NeededUpdate CoreManager::choose_update(Mapping const& next) const {
     if (!taken.config || taken.stamp.readiness != needs_.run_state.readiness())
         return {Restart, "it is unknown what it runs with"};
     if (taken.build != selected_build()) return {Restart, "another build of it is set"};
-    if (is_outdated()) return {Restart, "there are other geo data than it has read"};
+    if (has_old_geo_data()) return {Restart, "there are other geo data than it has read"};
     auto needed = update_needed(*taken.config, next);
     if (taken.stamp != core_stamp() && needed.update < Reload)
         return {Reload, "another order may have changed anything that a reload brings back"};

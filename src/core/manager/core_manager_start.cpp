@@ -199,7 +199,7 @@ void CoreManager::end_start_wait() {
 }
 
 // The core that starts now may lack those that come from now on, so they cost another restart.
-Result<> CoreManager::provide_geo_data() {
+Result<> CoreManager::use_latest_geo_data() {
     {
         std::lock_guard guard(mutex_);
         read_geo_data_ = new_geo_data_;
@@ -210,7 +210,7 @@ Result<> CoreManager::provide_geo_data() {
 // The sidecar
 
 Result<> CoreManager::start_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
-    TRY(provide_geo_data());
+    TRY(use_latest_geo_data());
     auto const start = [&](Wait const& wait) { return needs_.sidecar.start_core_by_sidecar(held, wait); };
     TRY(run_until_exit(start, wait));
     needs_.providers.on_core_started();
@@ -300,7 +300,7 @@ Result<> CoreManager::start_core_by_service_with_config(LifecycleLock::Held cons
                                                         std::filesystem::path const& file, Wait const& wait) {
     Span span("start_core_by_service_with_config");
     span.record("config_file", file.native());
-    TRY(provide_geo_data());
+    TRY(use_latest_geo_data());
     constexpr RetryPolicy policy{.attempts = 5, .delay = 300ms};
     auto const start = [&](Wait const& wait) {
         return retry(policy, wait, [&](Attempt& attempt) {
