@@ -146,10 +146,14 @@ struct AppServices {
     // core/validate, core/selection
     Registered<Validator> validator{registry, validator_needs()};
     OpenConnections connections{config, core, pool};
-    Registered<ChosenNodes> chosen_nodes{
-        registry, {config, core, run_state, events, connections, pool, [this](auto group, auto node) {
-                       if (!exiting) tray.show_choice_soon(group, node);
-                   }}};
+    Registered<ChosenNodes> chosen_nodes{registry,
+                                         {config, core, run_state, events, connections, pool,
+                                          [this](auto group, auto node) {
+                                              if (!exiting) tray.show_choice_soon(group, node);
+                                          },
+                                          [this] {
+                                              if (!exiting) late_checks.look_at_groups();
+                                          }}};
 
     // core/window
     WindowManager windows{{shell, config, events, [this] { lightweight.cancel_countdown(); }}};
@@ -198,7 +202,8 @@ struct AppServices {
     TunWatch tun_watch{{config, run_state, core, events, owner_watch, reconciler}};
     NetworkFollower network_follower{{config, core_manager, changes, connections, exiting}};
     OutageNotices outages{{config, run_state, failures, events, [this] { return resolve_done && !exiting; }}};
-    LateChecks late_checks{{config, validator, usable_runtime, changes, events, pool, resolve_done}};
+    LateChecks late_checks{
+        {config, validator, core, updater, usable_runtime, changes, events, pool, resolve_done}};
 
     // core/download, core/profile_timer
     Registered<Downloader> downloader{registry, downloader_needs()};

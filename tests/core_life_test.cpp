@@ -322,6 +322,30 @@ TEST_F(CoreLife, OneThatIsLostInItsGroupsIsReplacedAtASwitch) {
     EXPECT_TRUE(eventually([&] { return has_started(2); }));
 }
 
+// A reload would wait until it has given up.
+TEST_F(CoreLife, OneThatStillLoadsItsListsIsReplacedAtASwitch) {
+    WebServer silent({.body = "a.example"});
+    silent.hold(true);
+    home.write("profiles/L1.yaml",
+               fmt::format("rule-providers: {{list: {{type: http, behavior: domain, url: '{}'}}}}\n{}",
+                           silent.url(), home.read("profiles/L1.yaml")));
+    start();
+    auto const loading = only_core();
+    ASSERT_TRUE(eventually([&] { return state()["loadingProviders"] == Value(true); }));
+    program->call("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}});
+    EXPECT_NE(only_core(), loading);
+    EXPECT_EQ(state()["loadingProviders"], Value(false));
+}
+
+TEST_F(CoreLife, RunsWithoutGroupsOverWhichItHangs) {
+    home.plan_core("answers: [{request: GET /group, silent: true}]");
+    start();
+    EXPECT_EQ(wait_for_notice("config_validate::boot_error"), Value("the core hangs over the groups"));
+    home.plan_core("{}");
+    program->call("enhance_profiles");
+    EXPECT_EQ(state()["profileProblem"]["kind"], Value("refused")) << "it would hang again";
+}
+
 TEST_F(CoreLife, EndsWithAKilledProgram) {
     start();
     program->kill();

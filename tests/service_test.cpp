@@ -364,6 +364,17 @@ TEST_F(ServiceMode, AKilledCoreReturnsUntilTheServiceGivesUp) {
     EXPECT_EQ(state(), "Service ready");
 }
 
+// As after geo data that it has renewed itself and that lack a list.
+TEST_F(ServiceMode, ACoreThatNoLongerTakesItsFilesGetsThemAnew) {
+    launch_in_service_mode();
+    std::ofstream(core_home().parent_path() / "brask-tolmo.yaml") << "rules: ['MATCH,gone']";
+    kill(the_core(), SIGKILL);
+    EXPECT_TRUE(comes_in_time([&] { return log().contains("service owner recovery"); }));
+    EXPECT_TRUE(eventually([&] { return state() == "Service ready"; }));
+    EXPECT_TRUE(call("get_core_startup_error").is_null());
+    EXPECT_TRUE(is_proxy_on());
+}
+
 TEST_F(ServiceMode, ASilentServiceIsBorneWhileItsCoreAnswers) {
     launch_in_service_mode();
     auto const version_requests = [&] {

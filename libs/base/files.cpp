@@ -76,14 +76,14 @@ Result<Draft> write_beside(path const& target, std::string_view content, SaveOpt
     return draft;
 }
 
-// Gives the new file the permissions of the one that it will replace.
+// Gives the new file the permissions of the one that it will replace. Its owner can always read it: others would be lost.
 Result<> keep_permissions(path const& target, Draft const& draft) {
     struct stat old = {};
     if (lstat(target.c_str(), &old) != 0) {
         if (errno == ENOENT) return {};
         return SystemError().context("failed to inspect file \"{}\"", shown(target));
     }
-    if (S_ISREG(old.st_mode) && chmod(draft.name.c_str(), old.st_mode & 07777) != 0)
+    if (S_ISREG(old.st_mode) && chmod(draft.name.c_str(), (old.st_mode & 07777) | S_IRUSR) != 0)
         return SystemError().context("failed to preserve permissions for \"{}\"", shown(target));
     return {};
 }

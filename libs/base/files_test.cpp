@@ -32,6 +32,9 @@ TEST(Files, SavesHeaderAndContentPrivately) {
     ASSERT_TRUE(save_file_atomically(file, "b").ok());
     EXPECT_EQ(read_text(file).take(), "b");
     EXPECT_EQ(permissions(file), 0640);
+    std::filesystem::permissions(file, std::filesystem::perms::none);
+    ASSERT_TRUE(save_file_atomically(file, "c").ok());
+    EXPECT_EQ(permissions(file), 0400) << "the next start must read it";
     EXPECT_THAT(names_in(folder.path()), ElementsAre("profiles.yaml"));
 }
 

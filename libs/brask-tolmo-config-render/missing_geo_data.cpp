@@ -250,7 +250,8 @@ bool is_stand_in_group(std::string_view name) { return name == stand_in_name; }
 
 std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
                                          ListsWithoutGeoData const& lists) {
-    return missing.empty() ? std::set<std::string>() : GeoDataRemoval(config, missing).run(config, lists);
+    return missing.empty() && lists.empty() ? std::set<std::string>()
+                                            : GeoDataRemoval(config, missing).run(config, lists);
 }
 
 }  // namespace tolmo

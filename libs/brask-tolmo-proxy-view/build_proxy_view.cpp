@@ -1,6 +1,7 @@
 #include "brask-tolmo-proxy-view/build_proxy_view.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/ascii_lower.h"
 
@@ -57,16 +58,26 @@ std::optional<ProxySubscriptionInfo> subscription_of(corelink::ProxyProvider con
     return ProxySubscriptionInfo{info->upload, info->download, info->total, info->expire};
 }
 
-// The nodes of one name that the group can have meant, in the order in which it lists them.
-std::vector<Candidate> select_candidates(std::vector<Candidate> const& all, ConfiguredGroup const& group) {
-    std::vector<Candidate> usable;
-    for (auto const& provider : group.uses)
-        std::ranges::copy_if(all, std::back_inserter(usable), [&](Candidate const& one) {
-            auto is_type = [&](Text const& type) { return ascii_lower(type) == ascii_lower(one.type); };
-            return one.provider == provider && std::ranges::none_of(group.exclude_types, is_type);
-        });
-    return usable;
-}
+// Finds the nodes that a group can have meant by a name.
+class CandidateSelection {
+public:
+    explicit CandidateSelection(ConfiguredGroup group) : uses_(std::move(group.uses)) {
+        for (auto const& type : group.exclude_types) excluded_[ascii_lower(type)] = true;
+    }
+    // In the order in which the group lists them.
+    std::vector<Candidate> select(std::vector<Candidate> const& all) const {
+        std::vector<Candidate> usable;
+        for (auto const& provider : uses_)
+            std::ranges::copy_if(all, std::back_inserter(usable), [&](Candidate const& one) {
+                return one.provider == provider && !excluded_.contains(ascii_lower(one.type));
+            });
+        return usable;
+    }
+
+private:
+    std::vector<Text> const uses_;
+    NameMap<bool> excluded_;  // a set
+};
 
 class ViewBuilder {
 public:
@@ -146,8 +157,11 @@ private:
                             .history = group.history,
                             .capabilities = capabilities_of(group)};
         view.members.reserve(group.all->size());
+        auto const configured = configured_.entries.find(name);
+        CandidateSelection const selection(configured == configured_.entries.end() ? ConfiguredGroup()
+                                                                                   : configured->second);
         NameMap<Shared> shared;
-        for (auto const& member : *group.all) view.members.push_back(resolve(name, member, shared));
+        for (auto const& member : *group.all) view.members.push_back(resolve(selection, member, shared));
         return view;
     }
 
@@ -157,7 +171,8 @@ private:
         std::size_t next = 0;
     };
 
-    ProxyMemberRef resolve(Text const& group, Text const& name, NameMap<Shared>& shared) const {
+    ProxyMemberRef resolve(CandidateSelection const& selection, Text const& name,
+                           NameMap<Shared>& shared) const {
         auto const* known = known_.find(name);
         if (known && known->is_group) return proxy_view::Group{name};
         if (known && known->core_node) return proxy_view::Node{name, *known->core_node};
@@ -165,11 +180,7 @@ private:
         if (!known) return proxy_view::Unresolved{name, UnresolvedReason::Missing};
         if (known->candidates.size() == 1) return proxy_view::Node{name, known->candidates[0].record_id};
 
-        if (!shared.contains(name)) {
-            auto spec = configured_.entries.find(group);
-            if (spec != configured_.entries.end())
-                shared[name].candidates = select_candidates(known->candidates, spec->second);
-        }
+        if (!shared.contains(name)) shared[name].candidates = selection.select(known->candidates);
         auto& [candidates, next] = shared[name];
         if (candidates.empty()) return proxy_view::Unresolved{name, UnresolvedReason::Ambiguous};
         auto const& chosen = next < candidates.size() ? candidates[next++] : candidates[0];

@@ -102,14 +102,20 @@ void GeoDataDownload::check(Wait const& wait) {
 }
 
 GeoDataDownload::Missing GeoDataDownload::tell_missing(IRuntime const& runtime) const {
-    Missing missing{.all = runtime.missing_geo_data, .to_download = runtime.missing_geo_data};
-    if (runtime.geo_data_fault)
+    Missing missing{.all = runtime.missing_geo_data};
+    auto fault = runtime.geo_data_fault;
+    for (auto const& [list, files] : lists_without_geo_data(*runtime.config)) {
+        missing.all.insert(files.begin(), files.end());
+        if (!fault)
+            fault = Fault{FaultKind::CoreRejected,
+                          {{"said", fmt::format("rule-providers.{} names a list that {} lacks", list,
+                                                fmt::join(files, ", "))}}};
+    }
+    missing.to_download = missing.all;
+    if (fault)
         std::erase_if(missing.to_download,
                       [&](auto const& file) { return may_be_users(file, *runtime.config); });
-    for (auto const& [_, files] : lists_without_geo_data(*runtime.config))
-        for (auto* all : {&missing.all, &missing.to_download}) all->insert(files.begin(), files.end());
-    needs_.run_state.set_missing_geo_data(
-        missing.all, missing.to_download.empty() ? runtime.geo_data_fault : std::nullopt);
+    needs_.run_state.set_missing_geo_data(missing.all, missing.to_download.empty() ? fault : std::nullopt);
     return missing;
 }
 

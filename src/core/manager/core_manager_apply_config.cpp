@@ -158,6 +158,8 @@ Result<> CoreManager::update_or_start_core(NeededUpdate const& at_least, Wait co
     if (update == CoreUpdate::Reload && !same_in_order((*running)["proxy-groups"], next["proxy-groups"]) &&
         hangs_over_its_groups(wait))
         needed = {CoreUpdate::Restart, "its groups keep it busy"};
+    if (update == CoreUpdate::Reload && loads_lists_for_long(wait))
+        needed = {CoreUpdate::Restart, "it still loads the lists that it has"};
     span.record("update", text_of(update));
     if (update >= CoreUpdate::Reload) {
         needs_.chosen_nodes.keep_choices_of_panels(wait);  // the file names them
@@ -237,15 +239,11 @@ Result<> CoreManager::reload_running_core(Wait const& wait) {
     return reloaded;
 }
 
-// The core reads its configuration, waits for the end of an earlier load, and then loads its providers. It downloads nothing
-// else: without geo data, the configuration refers to none, and the page of "external-ui" is ordered apart.
+// The core reads its configuration and then loads its providers. It downloads nothing else: without geo data, the configuration refers to none, and the page of "external-ui" is ordered apart.
 Duration CoreManager::reload_limit() const {
     Duration limit = std::chrono::seconds(30);
     if (auto const next = needs_.config.runtime.latest(); next->config)
         limit += longest_provider_load(*next->config);
-    if (auto const running = taken_config().config;
-        running && needs_.run_state.snapshot_run_state().loading_providers)
-        limit += longest_provider_load(*running);
     return limit;
 }
 
@@ -259,6 +257,14 @@ bool CoreManager::core_hangs(Wait const& wait) const {
 bool CoreManager::hangs_over_its_groups(Wait const& wait) const {
     Wait const soon(wait, std::chrono::seconds(2));
     return !needs_.core.get_groups(soon) && soon.timed_out();
+}
+
+// A reload begins only once the core has loaded all lists that it has: with some, that takes minutes.
+bool CoreManager::loads_lists_for_long(Wait const& wait) const {
+    Wait const soon(wait, std::chrono::seconds(3));
+    while (needs_.run_state.snapshot_run_state().loading_providers)
+        if (!sleep_for(std::chrono::milliseconds(50), soon)) return true;
+    return false;
 }
 
 // A core that hangs mostly answers nothing else either, which shows sooner than a reload that takes too long.

@@ -1,10 +1,18 @@
 #include "core/manager/late_checks.h"
 
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-task/retry.h"
 #include "core/manager/changes.h"
 #include "core/manager/usable_runtime.h"
+#include "corelink/mihomo.h"
 
 namespace tolmo {
+
+LateChecks::LateChecks(Needs needs)
+    : needs_(needs),
+      tasks_(needs.pool),
+      groups_("silent-groups", std::bind_front(&LateChecks::refuse_hanging_groups, this),
+              [] { log_error(LogCategory::Core, "the look at the core's groups panicked"); }) {}
 
 void LateChecks::finish(std::shared_ptr<std::string const> yaml) {
     auto const profile = needs_.config.profiles.latest()->current;
@@ -14,7 +22,8 @@ void LateChecks::finish(std::shared_ptr<std::string const> yaml) {
 }
 
 void LateChecks::finish_late_check(std::string const& yaml, std::string const& profile, Wait const& wait) {
-    auto const& [config, validator, usable_runtime, changes, events, pool, has_started] = needs_;
+    auto const& [config, validator, core, updater, usable_runtime, changes, events, pool, has_started] =
+        needs_;
     auto outcome = validator.finish_late_check(yaml, wait);
     while (!has_started && sleep_for(std::chrono::milliseconds(100), wait)) continue;
     auto change = config.begin_change(wait);
@@ -38,6 +47,22 @@ void LateChecks::finish_late_check(std::string const& yaml, std::string const& p
     if (!outcome) return log_failure(LogCategory::Config, outcome.failure());
     if (is_refused() && why_unused(*outcome).kind != ProfileProblemKind::BeingChecked)
         events.post_notice(NoticeStatus::ConfigValidateError, blamed_on(profile, outcome->failure()));
+}
+
+// A busy machine can make the core slow, too, so it gets some more time.
+void LateChecks::refuse_hanging_groups(Wait const& wait) {
+    auto const& config = needs_.config;
+    auto const runtime = config.runtime.data();
+    auto const groups = retry({.attempts = 3}, wait, [&](Attempt&) { return needs_.core.get_groups(wait); });
+    if (groups || !needs_.core.get_version(wait)) return;
+    auto change = needs_.config.begin_change(wait);
+    if (!change || config.runtime.data() != runtime) return;
+    log_warn(LogCategory::Core, "the core hangs over the groups of its configuration, which is refused");
+    auto const replaced = needs_.changes.make(change.take(), wait, [&](Change& change) {
+        needs_.updater.refuse_groups(change);
+        return needs_.usable_runtime.prepare(change, wait);
+    });
+    if (!replaced) log_failure(LogCategory::Core, replaced.failure());
 }
 
 }  // namespace tolmo

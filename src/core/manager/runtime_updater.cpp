@@ -20,6 +20,12 @@ ProfileProblem why_unused(ValidationOutcome const& outcome) {
 
 namespace {
 
+Mapping groups_in(Mapping const& config) {
+    Mapping groups;
+    for (auto const key : {"proxy-groups", "proxies", "proxy-providers"}) groups.set(key, config[key]);
+    return groups;
+}
+
 // What takes too long would do so with other values, too.
 bool may_suit_other_values(ProfileProblem const& problem) {
     return problem.kind == ProfileProblemKind::Refused &&
@@ -253,7 +259,14 @@ void RuntimeUpdater::tell_of_unused_keys() const {
     needs_.left_out_nodes.report(profile, runtime->left_out_nodes);
 }
 
+void RuntimeUpdater::refuse_groups(Change const&) {
+    refused_groups_.push_back(groups_in(needs_.config.runtime.data()->config.value_or(Mapping())));
+}
+
 Result<ValidationOutcome> RuntimeUpdater::check(Wait const& wait) {
+    if (std::ranges::count(refused_groups_, groups_in(TRY(needs_.generator.latest_config()))) > 0)
+        return ValidationOutcome::invalid("the core hangs over the groups",
+                                          Fault{FaultKind::CheckTimeExceeded});
     return needs_.validator.validate_runtime_config(TRY(needs_.generator.render_runtime_yaml()), wait);
 }
 

@@ -66,6 +66,9 @@ public:
     // without the profile.
     Result<> prepare_fallback(Change const& change, ProfileProblem const& problem, Wait const& wait);
 
+    // For a core that hangs over the groups that it runs with, which no check shows. They count as refused from now on.
+    void refuse_groups(Change const& change);
+
     // A port that the draft asks for beyond those of the running core, and that another program has.
     Result<std::optional<probe_outcome::Conflict>> find_port_conflict(Change const& change,
                                                                       Wait const& wait) const;
@@ -98,6 +101,7 @@ private:
     Result<> build_without_profile(ProfileProblem const& problem, Wait const& wait);
 
     Needs const needs_;
+    std::vector<Mapping> refused_groups_;  // with all that says which nodes they have
 };
 
 }  // namespace tolmo

@@ -242,9 +242,11 @@ void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
     auto id = id_of_load(wait);
     bool const is_new = load != told_for_ || id != told_id_;
     bool has_changed = is_new;
-    auto groups = needs_.core.get_groups(Wait(wait, request_limit));
-    if (!groups)
+    auto groups = needs_.core.get_groups(wait);
+    if (!groups) {
+        if (is_unanswered(groups.failure())) needs_.on_silent_groups();
         return log_debug(category, "mihomo proxies are not ready yet: {}", groups.failure().message());
+    }
     if (is_new) told_.clear();
 
     struct Order {

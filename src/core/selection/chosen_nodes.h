@@ -39,6 +39,7 @@ public:
         ThreadPool& pool;
         // For the tray, which needn't ask the core for all nodes because of these. Must not wait.
         std::function<void(std::string_view group, std::string_view node)> show_choice;
+        std::function<void()> on_silent_groups;  // must not wait either
     };
     explicit ChosenNodes(Needs needs);
 

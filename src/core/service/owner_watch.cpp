@@ -152,12 +152,14 @@ void OwnerWatch::handle_loss(Observation seen, Loss const& loss, Wait const& wai
 
     auto const held = run_state.lifecycle_lock.lock(wait);
     if (!held || !is_current(seen.generation + 1)) return;
-    // First, so that the user isn't told of an end that is mended within seconds. A core that the service itself has
-    // given up would only end again, and what follows an installation or removal is up to that.
-    if (loss.reason != OwnerLossReason::SameOwnerFailure && !run_state.snapshot_run_state().op_in_flight)
-        needs_.on_core_lost();
+    // A core that the service itself has given up would only end again, unless it has refused its configuration: then files
+    // have changed that this names, such as geo data, and a new core gets those with which it was checked.
+    bool const has_crashed = loss.status && loss.status->last_core_exit_reason != "exit code 1";
+    // First, so that the user isn't told of an end that is mended within seconds. What follows an installation or removal is
+    // up to that.
+    if (!has_crashed && !run_state.snapshot_run_state().op_in_flight) needs_.on_core_lost();
     recover_after_owner_loss_while_locked(*held, loss.reason, wait);
-    if (loss.status) record_service_core_stopped(*loss.status);
+    if (has_crashed) record_service_core_stopped(*loss.status);
 }
 
 void OwnerWatch::recover_after_owner_loss_while_locked(Held const& held, OwnerLossReason reason,

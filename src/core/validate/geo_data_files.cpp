@@ -23,6 +23,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr std::size_t most_lists = 100'000;  // in one file; the usual ones have up to 2000
+
 // Takes a field 1 of Protocol Buffers from the beginning: its key, its length in groups of seven bits, and its content.
 std::optional<std::string_view> take_field(std::string_view& bytes) {
     if (!bytes.starts_with('\n')) return std::nullopt;
@@ -39,15 +41,24 @@ std::optional<std::string_view> take_field(std::string_view& bytes) {
     return std::nullopt;
 }
 
+// In lists of addresses, an entry begins with the address as field 1. Sites have their kind there, a number, or else only
+// their name as field 2.
+bool is_of_other_kind(std::string_view entries, bool of_addresses) {
+    auto const last_of_length = std::ranges::find_if(entries.substr(std::min<std::size_t>(1, entries.size())),
+                                                     [](char c) { return !(c & 0x80); });
+    auto const begin = entries.substr(last_of_length - entries.begin()).substr(0, 2);
+    return begin.size() == 2 && (of_addresses ? begin[1] == 8 || begin[1] == 18 : begin[1] == '\n');
+}
+
 // One such field for each list, which itself begins with its name as field 1. The core wants to find "CN",
 // and reads the file from its beginning to each list that it needs.
-GeoDataState look_at_lists(std::string_view file) {
-    constexpr std::size_t most_lists = 100'000;  // the usual files have up to 2000
+GeoDataState look_at_lists(std::string_view file, bool of_addresses) {
     bool has_china = false, is_empty = true;
     for (std::size_t lists = 0; !file.empty(); ++lists) {
         auto entries = take_field(file).value_or("");
         auto const name = take_field(entries);
         if (!name || lists == most_lists) return GeoDataState::Damaged;
+        if (is_of_other_kind(entries, of_addresses)) return GeoDataState::Damaged;
         has_china |= ascii_lower(*name) == "cn";
         is_empty &= entries.empty();
     }
@@ -60,7 +71,7 @@ GeoDataState look_at_lists(std::string_view file) {
 constexpr char attribute[] = "user.brask-tolmo.geo-data";
 
 std::string describe_look(FileStamp const& stamp, GeoDataState state) {
-    return fmt::format("1 {} {} {}", stamp.size, stamp.changed, std::to_underlying(state));
+    return fmt::format("2 {} {} {}", stamp.size, stamp.changed, std::to_underlying(state));
 }
 
 std::optional<GeoDataState> remembered_state(fs::path const& file, FileStamp const& stamp) {
@@ -90,7 +101,9 @@ fs::path find_geo_data(fs::path const& folder, std::string_view name) {
 }
 
 GeoDataState look_at_geo_data(fs::path const& file, std::string_view content) {
-    return file.extension() == ".dat" ? look_at_lists(content) : look_at_geo_database(content);
+    auto const name = ascii_lower(file.filename().native());
+    if (name.ends_with(".dat")) return look_at_lists(content, name.starts_with("geoip"));
+    return look_at_geo_database(content);
 }
 GeoDataState look_at_geo_data(fs::path const& file) {
     static FileCache<GeoDataState> looked_at{100};
@@ -115,24 +128,62 @@ std::string empty_geo_data(std::string_view name) {
 
 namespace {
 
-// The files that downloaded lists of rules refer to, by the lists' names.
-ListsWithoutGeoData geo_data_of_lists(Mapping const& config) {
+using Names = std::set<std::string, std::less<>>;
+
+// "cn" and "google" in "geosite,cn" and "geosite,!google@ads".
+Names sites_in_rules(std::string_view rules) {
+    constexpr std::string_view kind = "geosite,";
+    Names sites;
+    while (sites.size() <= most_lists) {
+        auto const begin = rules.find(kind);
+        if (begin == rules.npos) break;
+        rules.remove_prefix(begin + kind.size());
+        if (rules.starts_with('!')) rules.remove_prefix(1);
+        sites.emplace(rules.substr(0, rules.find_first_of("@,)'\"#\r\n")));
+    }
+    return sites;
+}
+
+bool has_sites(fs::path const& file, Names const& wanted) {
+    static FileCache<std::shared_ptr<Names const>> looked_at{10};
+    auto const look = [](fs::path const& file) -> Result<std::shared_ptr<Names const>> {
+        auto const bytes = TRY(read_bytes(file));
+        Names names;
+        for (std::string_view rest = bytes; auto list = take_field(rest);)
+            names.insert(ascii_lower(take_field(*list).value_or("")));
+        return std::make_shared<Names const>(std::move(names));
+    };
+    auto const names = wanted.empty() ? nullptr : looked_at.get(file, look).value_or(nullptr);
+    return !names || std::ranges::includes(*names, wanted);
+}
+
+struct GeoDataOfList {
+    std::set<std::string> files;
+    Names sites;  // lists in one of them
+};
+
+// What downloaded lists of rules refer to, by their names.
+std::map<std::string, GeoDataOfList> geo_data_of_lists(Mapping const& config) {
     bool const uses_lists = core_boolean(config["geodata-mode"]).value_or(false);
     std::pair<std::string_view, std::string_view> const uses[] = {
         {"geosite,", geo_data::sites},
         {"geoip,", uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
         {"ip-asn,", geo_data::networks}};
     // Each build of a configuration asks, and there can be many large lists.
-    static FileCache<std::vector<std::string_view>> looked_at{100'000};
-    auto const look = [&](fs::path const& file) -> Result<std::vector<std::string_view>> {
+    struct Rules {
+        std::vector<std::string_view> kinds;
+        Names sites;
+    };
+    static FileCache<std::shared_ptr<Rules const>> looked_at{100'000};
+    auto const look = [&](fs::path const& file) -> Result<std::shared_ptr<Rules const>> {
         auto text = ascii_lower(TRY(read_bytes(file)));
         std::erase(text, ' ');  // the core takes "GEOSITE , cn", too
-        std::vector<std::string_view> found;
+        Rules found{.sites = sites_in_rules(text)};
         for (auto const& [rule, _] : uses)
-            if (text.contains(rule)) found.push_back(rule);
-        return found;
+            if (text.contains(rule)) found.kinds.push_back(rule);
+        return std::make_shared<Rules const>(std::move(found));
     };
-    ListsWithoutGeoData needed;
+    std::map<std::string, GeoDataOfList> needed;
     auto const core_home = core_home_dir();
     if (!core_home) return needed;
     auto const* lists = config["rule-providers"].untagged().mapping();
@@ -141,10 +192,12 @@ ListsWithoutGeoData geo_data_of_lists(Mapping const& config) {
         if (!path || list.untagged()["behavior"].untagged() != Value("classical")) continue;
         // The service's core has its own, and they are copied from there only later.
         for (auto const& home : {*core_home, service_core_home(getuid())}) {
-            auto const rules = looked_at.get(home / path->view(), look).value_or({});
+            auto const rules = looked_at.get(home / path->view(), look);
+            if (!rules || (*rules)->kinds.empty()) continue;
+            auto& [files, sites] = needed[core_key_name(name.untagged()).value_or("").str()];
+            sites.insert((*rules)->sites.begin(), (*rules)->sites.end());
             for (auto const& [rule, file] : uses)
-                if (std::ranges::count(rules, rule) > 0)
-                    needed[core_key_name(name.untagged()).value_or("").str()].emplace(file);
+                if (std::ranges::count((*rules)->kinds, rule) > 0) files.emplace(file);
         }
     }
     return needed;
@@ -153,21 +206,23 @@ ListsWithoutGeoData geo_data_of_lists(Mapping const& config) {
 }  // namespace
 
 ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
-    auto missing = geo_data_of_lists(config);
-    if (missing.empty()) return missing;
-    auto const folder = home_for_check(geo_data_folder(config));
-    if (!folder) return {};
-    for (auto& [_, files] : missing)
-        std::erase_if(files, [&](auto const& file) {
-            return look_at_geo_data(find_geo_data(*folder, file)) == GeoDataState::Usable;
-        });
-    std::erase_if(missing, [](auto const& list) { return list.second.empty(); });
+    auto const lists = geo_data_of_lists(config);
+    auto const folder = lists.empty() ? fs::path() : home_for_check(geo_data_folder(config)).value_or("");
+    ListsWithoutGeoData missing;
+    if (folder.empty()) return missing;
+    for (auto const& [name, needed] : lists)
+        for (auto const& file : needed.files)
+            if (auto const place = find_geo_data(folder, file);
+                look_at_geo_data(place) != GeoDataState::Usable ||
+                (file == geo_data::sites && !has_sites(place, needed.sites)))
+                missing[name].insert(file);
     return missing;
 }
 
 std::set<std::string> needed_geo_data(Mapping config) {
-    return leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()},
-                              geo_data_of_lists(config));
+    ListsWithoutGeoData lists;
+    for (auto const& [name, needed] : geo_data_of_lists(config)) lists[name] = needed.files;
+    return leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()}, lists);
 }
 
 std::set<std::string> leave_out_missing_geo_data(Mapping& config) {

@@ -24,6 +24,11 @@ TEST(GeoDataFiles, AreListsThatBeginWithTheirNames) {
     EXPECT_EQ(state("\n<html>"), Damaged);
     EXPECT_EQ(state(""), Damaged);
     EXPECT_EQ(state(empty_geo_data("GeoSite.dat")), Empty);
+    auto const sites = some_lists("\x8\2\x12\1x"), addresses = some_lists("\n\4\x1\x1\x1\x1\x10\x18");
+    EXPECT_EQ(state(sites), Usable);
+    EXPECT_EQ(state(addresses), Damaged) << "no site would be found";
+    EXPECT_EQ(look_at_geo_data("GeoIP.dat", addresses), Usable);
+    EXPECT_EQ(look_at_geo_data("GeoIP.dat", sites), Damaged);
     std::string many = lists;
     for (int i = 0; i < 200'000; ++i) many += "\n\2\n"s + '\0';
     EXPECT_EQ(state(many), Damaged) << "the core would read them all for each list";
@@ -43,6 +48,7 @@ TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
     TemporaryHome home;
     home.write("core/downloads/a", "payload:\n- IP-ASN , 13335,no-resolve\n- GEOSITE,cn\n");
     home.write("core/downloads/b", "GEOIP.example");
+    home.write("core/downloads/d", "GEOSITE,!CN@ads\nAND,((GEOSITE,new),(NETWORK,udp))");
     auto const service_list = service_core_home(getuid()) / "downloads/c";
     std::filesystem::create_directories(service_list.parent_path());
     ASSERT_TRUE(save_file_atomically(service_list, "IP-ASN,13335"));
@@ -53,12 +59,14 @@ TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
     Mapping const lists{{"a", list("classical", "downloads/a")},
                         {"b", list("classical", "downloads/b")},
                         {"c", list("classical", "downloads/c")},
+                        {"d", list("classical", "downloads/d")},
                         {"gone", list("classical", "downloads/gone")}};
     EXPECT_EQ(lists_without_geo_data({{"rule-providers", lists}}),
-              (ListsWithoutGeoData{{"a", {"ASN.mmdb"}}, {"c", {"ASN.mmdb"}}}));
+              (ListsWithoutGeoData{{"a", {"ASN.mmdb"}}, {"c", {"ASN.mmdb"}}, {"d", {"GeoSite.dat"}}}));
     EXPECT_TRUE(
         lists_without_geo_data({{"rule-providers", Mapping{{"a", list("domain", "downloads/a")}}}}).empty());
     home.write("geo-data/shared/ASN.mmdb", some_database());
+    home.write("geo-data/shared/geosite.dat", some_lists() + "\n\5\n\3NEW");
     EXPECT_TRUE(lists_without_geo_data({{"rule-providers", lists}}).empty());
     std::filesystem::remove_all(service_state_folder());
 }
