@@ -14,9 +14,7 @@ struct Denial {
     std::string const& message() const { return text; }
 };
 
-// Beside those of `service_code`; the program doesn't tell these two apart.
-inline constexpr std::uint16_t bad_request = 1006;
-inline constexpr std::uint16_t other_failure = 1007;
+inline constexpr std::uint16_t bad_request = 1006;  // beside those of `service_code`
 
 // Gives a failure its code, unless it has one.
 template <class T>

@@ -113,7 +113,8 @@ Denial not_approved() {
 http::Answer answer_with(Result<std::string> body) {
     if (!body) {
         auto const* denial = body.failure().find<Denial>();
-        body = write_json(Response<NoData>{denial ? denial->code : other_failure, body.failure().full()});
+        body = write_json(
+            Response<NoData>{denial ? denial->code : service_code::other_failure, body.failure().full()});
     }
     return {.headers = {{"Content-Type", "application/json"}}, .body = body.take()};
 }

@@ -35,8 +35,8 @@ Result<Origins> read_origins(UserFolder const& home) {
     return read_json<Origins>(TRY(TRY(home.open_file(origins_name)).read_all(largest_origins)));
 }
 
-Result<OpenFile> open_source(UserFolder const& data, Caller const& caller, std::string const& source) {
-    auto file = TRY(data.open_file(path(source).lexically_relative(caller.app_data_dir)));
+Result<OpenFile> open_source(UserRights const& rights, std::string const& source) {
+    auto file = TRY(open_regular_file(rights, source));
     if (file.size() > largest_asset) return SystemError(EFBIG);
     return file;
 }
@@ -48,11 +48,9 @@ Result<> check_paths(Caller const& caller, StageRuntimeRequest const& runtime) {
     if (runtime.assets.size() + runtime.remote_providers.size() > most_files)
         return fail("the configuration has more than {} files", most_files);
     auto const rights = TRY(UserRights::take(caller.user));
-    auto const data = TRY(UserFolder::open(rights, caller.app_data_dir));
     auto const home = TRY(UserFolder::open(rights, user_folder(caller.user.uid)));
     for (auto const& [source, destination] : runtime.assets) {
-        TRY(open_source(data, caller, source)
-                .context("the asset {:?} is not a usable file of the application data root", source));
+        TRY(open_source(rights, source).context("the asset {:?} is not a usable file", source));
         TRY(home.check_destination(in_core_home(destination)));
     }
     for (auto const& provider : runtime.remote_providers)
@@ -86,10 +84,10 @@ Result<> remove_outdated(UserFolder const& home, path const& folder, StageRuntim
     return {};
 }
 
-// A copy gets its source's time.
-bool is_as_old(OpenFile const& copy, OpenFile const& source) {
+// A copy gets its source's time, and its name once it is complete.
+bool is_copy(OpenFile const& copy, OpenFile const& source) {
     auto const &a = copy.status.st_mtim, &b = source.status.st_mtim;
-    return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
+    return copy.size() == source.size() && a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
 }
 
 }  // namespace
@@ -105,7 +103,6 @@ Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
 
 Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime, CoreState state) {
     auto const rights = TRY(UserRights::take(caller.user));
-    auto const data = TRY(UserFolder::open(rights, caller.app_data_dir));
     auto const home = TRY(UserFolder::open(rights, user_folder(caller.user.uid)));
     auto origins = read_origins(home).value_or({});
     // Until the new list is written there is none, so after a failure or a kill no file is trusted.
@@ -113,17 +110,16 @@ Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime,
     auto const folder = core_home(caller.user.uid);
     if (std::error_code failed; !create_directory(folder, failed) && failed)
         return SystemError(failed.value()).context("failed to create {}", folder.native());
-    remove_unusable_files(folder);
     TRY(remove_outdated(home, folder, runtime, origins));
     for (auto const& [source, destination] : runtime.assets) {
-        auto const file = TRY(open_source(data, caller, source).context("failed to read {:?}", source));
+        auto const file = TRY(open_source(rights, source).context("failed to read {:?}", source));
         auto const copy = in_core_home(destination);
         auto const present = home.open_file(copy);
-        if (present && origins.assets[destination] == file.version() &&
-            (state == CoreState::Running || is_as_old(*present, file)))
-            continue;
+        auto& known = origins.assets[destination];
+        bool const is_known = known == file.version();
+        known = file.version();
+        if (present && (state == CoreState::Running ? is_known : is_copy(*present, file))) continue;
         TRY(home.write(copy, file).context("failed to write {:?}", destination));
-        origins.assets[destination] = file.version();
     }
     TRY(home.write(origins_name, write_json(origins)).context("failed to write {}", origins_name));
     // So a full disk doesn't keep the same core from starting again.

@@ -199,7 +199,7 @@ private:
         if (person.initial == carol.initial && person.user().uid != 0)
             return expect(code == service_code::unauthorized,
                           "Carol is not turned away: " + write_json(reply));
-        if (code != 0 && !(is(routes::start) && code == other_failure)) return;
+        if (code != 0 && !(is(routes::start) && code == service_code::other_failure)) return;
 
         auto const body = write_json(read_json(request.body).take());  // without escapes
         bool const is_alice = person.user().uid == alice.user().uid;

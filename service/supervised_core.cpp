@@ -7,6 +7,7 @@
 
 #include "base/print_error.h"
 #include "base/unix_time.h"
+#include "brask-tolmo-runtime-bundle/core_home.h"
 #include "platform/core_command.h"
 #include "platform/sockets.h"
 #include "platform/stale_connections.h"
@@ -103,6 +104,7 @@ Result<> SupervisedCore::wait_for_socket(Wait const& wait) {
 Result<std::shared_ptr<Child>> SupervisedCore::launch() {
     std::lock_guard guard(mutex_);
     if (stopping_) return Stopped();
+    if (auto const rights = UserRights::take(user_)) remove_unusable_files(core_home(user_.uid));
     child_ = TRY(Child::start(core_program(user_, name_)));
     status_.core_pid = child_->pid();
     status_.core_started_at = unix_time();

@@ -191,7 +191,6 @@ GeoDataDownload::Needs AppServices::geo_data_needs() {
             .run_state = run_state,
             .core = core,
             .downloader = downloader,
-            .restart_with_next_update = [this] { core_manager.restart_with_next_update(); },
             .rebuild = rebuild,
             .end_connections = [this] { connections.end(OpenConnections::AllButLocal); }};
 }

@@ -1594,6 +1594,18 @@ TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+// The core has read the empty ones by now, and would keep that through a reload.
+TEST_F(CoreLife, GeoDataThatTheUserPutsThereCostARestart) {
+    home.write("profiles/L1.yaml", "{geox-url: {geosite: ''}, rules: ['GEOSITE,cn,DIRECT', 'MATCH,REJECT']}");
+    start();
+    auto const core = only_core();
+    home.write("geo-data/shared/GeoSite.dat", some_lists());
+    program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", false}}}});
+    EXPECT_NE(only_core(), core);
+    EXPECT_EQ(program->call("get_runtime_config")["rules"],
+              Value(List::of("GEOSITE,cn,DIRECT", "MATCH,REJECT")));
+}
+
 TEST_F(CoreLife, AMistakeInARuleCostsTheNewTextAndNotWhatNeedsGeoData) {
     home.write("geo-data/shared/GeoSite.dat", some_lists());
     home.write("profiles/L1.yaml", "rules: ['GEOSITE,cn,DIRECT', 'MATCH,REJECT']");

@@ -582,8 +582,7 @@ TEST_F(ServiceMode, NoCoreStartsWhileAnotherHoldsTheExecutionLock) {
     EXPECT_THAT(running_core_pids(), IsEmpty());
 
     lock.reset();
-    call("restart_core");
-    EXPECT_EQ(state(), "Service ready");
+    EXPECT_TRUE(comes_in_time([&] { return state() == "Service ready"; }));
 }
 
 TEST_F(ServiceMode, AServiceOfAnotherVersionNeedsAReinstall) {
@@ -707,6 +706,20 @@ TEST_F(ServiceModeOfAUser, TakesNewerGeodataFromTheServiceOnceItHasSettled) {
     EXPECT_TRUE(home.read("core/geoip.dat") == large);
     for (auto const& entry : fs::directory_iterator(home / "core"))
         EXPECT_NE(entry.path().extension(), ".tmp");
+}
+
+// As on a full disk.
+TEST_F(ServiceModeOfAUser, KeepsACoreWhoseNewFilesHaveNoPlace) {
+    launch_in_service_mode();
+    auto const core = the_core();
+    home.write("core/geoip.dat", some_lists("new"));
+    permissions(core_home(), fs::perms::owner_read | fs::perms::owner_exec);
+    program->call_in_vain("restart_core");
+    EXPECT_EQ(the_core(), core);
+    permissions(core_home(), fs::perms::owner_all);
+    call("restart_core");
+    EXPECT_NE(the_core(), core);
+    EXPECT_EQ(content(core_home() / "geoip.dat"), some_lists("new"));
 }
 
 TEST_F(ServiceModeOfAUser, MirrorsWhatTheCoreDownloadsForAProvider) {

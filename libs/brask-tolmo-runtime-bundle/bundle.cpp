@@ -53,16 +53,24 @@ public:
     Result<std::optional<std::string>> add_local_provider(Value const& key, Mapping const& provider) {
         auto* path = text_of(provider, "path");
         if (!path) return std::nullopt;
-        auto file = resolve_local_provider(root_, *path);
-        if (!file || !is_readable_file(*file)) {
+        auto destination = add_file(*path);
+        if (!destination)
             log_warn(LogCategory::Config,
                      "local provider {} is unavailable at {:?}; leaving its path to the core",
                      debug_text(key), path->view());
-            return std::nullopt;
-        }
-        auto destination = TRY(destination_below(root_, *file));
-        if (claimed_.insert(destination).second) assets.push_back({shown(*file), destination});
         return destination;
+    }
+
+    // Those that nodes and listeners name, besides the keys of "ssh". Others hold the text itself there.
+    void add_certificates(Value const& part) {
+        auto const* list = part.untagged().list();
+        for (auto const& item : list ? *list : List()) add_certificates(item);
+        auto const* fields = part.untagged().mapping();
+        for (auto const& [key, value] : fields ? *fields : Mapping())
+            if (auto const* text = value.untagged().text(); !text)
+                add_certificates(value);
+            else if (key == Value("certificate") || key == Value("private-key"))
+                (void)add_file(text->view());
     }
 
     void add_private_key(Mapping& proxy) {
@@ -103,6 +111,17 @@ public:
     std::vector<RemoteRuntimeProvider> remote_providers;
 
 private:
+    // A link in the core's folder may lead out of it. It keeps its name then, as the core finds it without the service.
+    std::optional<std::string> add_file(std::string_view path) {
+        auto const file = canonical_path(root_ / path);
+        if (!file || !is_readable_file(*file)) return std::nullopt;
+        auto destination = destination_below(root_, *file);
+        if (!destination) destination = destination_below(root_, (root_ / path).lexically_normal());
+        if (!destination) return std::nullopt;
+        if (claimed_.insert(*destination).second) assets.push_back({shown(*file), *destination});
+        return *destination;
+    }
+
     fs::path const root_;
     ClaimedDestinations claimed_;
 };
@@ -148,6 +167,7 @@ Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config, fs::pa
             if (auto* inside = provider.edit_untagged().mapping())
                 add_private_keys(collector, inside->edit("payload"));
     }
+    collector.add_certificates(config);
     TRY(collector.add_geodata());
     collector.add_dashboard_mark(config);
     return ServiceRuntimeBundle{std::move(collector.assets), std::move(collector.remote_providers),

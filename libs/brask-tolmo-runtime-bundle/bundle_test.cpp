@@ -56,13 +56,14 @@ rule-providers:
 
     EXPECT_THAT(remote, ElementsAre(RemoteRuntimeProvider{"remote", "u", "proxy-providers", "r.yaml"},
                                     RemoteRuntimeProvider{"country", "v", "rule-providers", "Country.mmdb"}));
-    ASSERT_EQ(assets.size(), 5u);
+    ASSERT_EQ(assets.size(), 6u);
     EXPECT_EQ(assets[0], (RuntimeAsset{at("rules/a.yaml"), "rules/a.yaml"}));
     auto const key = assets[1].destination;
     EXPECT_THAT(key, MatchesRegex("btn-[0-9a-f]{64}"));
     EXPECT_EQ(assets[2], (RuntimeAsset{at("key"), key + "-1"}));
     EXPECT_EQ(assets[3], (RuntimeAsset{at("key"), key + "-2"}));
-    EXPECT_EQ(assets[4], (RuntimeAsset{at("geoip.dat"), "geoip.dat"}));
+    EXPECT_EQ(assets[4], (RuntimeAsset{at("key"), "key"}));
+    EXPECT_EQ(assets[5], (RuntimeAsset{at("geoip.dat"), "geoip.dat"}));
 
     auto const& proxies = *config["proxies"].list();
     EXPECT_EQ(proxies[0]["private-key"], Value(key));
@@ -73,6 +74,19 @@ rule-providers:
     EXPECT_EQ(config["rule-providers"]["folder"]["path"], Value("./rules"));
     EXPECT_EQ(config["proxy-providers"]["no-url"]["path"], Value("n.yaml"));
     EXPECT_EQ(collect_remote_providers(config, root).take(), remote);
+}
+
+TEST_F(RuntimeBundle, TakesWhatALinkLeadsToUnderTheLinksName) {
+    TemporaryFolder elsewhere;
+    auto const mine = std::filesystem::canonical(elsewhere.path()) / "mine.yaml";
+    std::ofstream(mine) << "x";
+    create_symlink(mine, root / "list.yaml");
+    auto const sources = [&](std::string_view path) {
+        auto const yaml = fmt::format("rule-providers: {{a: {{type: file, path: {}}}}}", path);
+        return build_service_runtime_bundle(*read_yaml(yaml).take().mapping(), root).take().assets;
+    };
+    EXPECT_THAT(sources("./list.yaml"), ElementsAre(RuntimeAsset{mine, "list.yaml"}));
+    EXPECT_THAT(sources(fmt::format("../{}/mine.yaml", elsewhere.path().filename().native())), IsEmpty());
 }
 
 // Whichever comes first.

@@ -160,6 +160,7 @@ inline constexpr std::uint16_t not_active_owner = 1002;
 inline constexpr std::uint16_t core_not_approved = 1003;
 inline constexpr std::uint16_t invalid_core_path = 1004;
 inline constexpr std::uint16_t invalid_runtime_path = 1005;
+inline constexpr std::uint16_t other_failure = 1007;
 inline constexpr std::uint16_t wrong_session_token = 1008;
 inline constexpr std::uint16_t core_execution_busy = 1010;
 inline constexpr std::uint16_t core_unanswering = 1011;  // it was started, and has opened no socket in time

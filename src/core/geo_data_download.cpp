@@ -32,6 +32,15 @@ std::string address_of(std::string_view file, Mapping const& config, Mapping con
     return "";
 }
 
+// Whether the configuration lacks a file that is there by now, since the user has put it there.
+bool has_come(std::string const& name, IRuntime const& runtime) {
+    if (runtime.geo_data_fault || !runtime.missing_geo_data.contains(name)) return false;
+    for (auto const& [_, files] : lists_without_geo_data(*runtime.config))
+        if (files.contains(name)) return false;
+    auto const home = home_for_check(geo_data_folder(*runtime.config));
+    return home && look_at_geo_data(find_geo_data(*home, name)) == GeoDataState::Usable;
+}
+
 // Whether a file may be the user's own. The folder for a "geox-url" begins with copies of the shared ones, which only stand
 // in for those from there.
 bool may_be_users(std::string_view name, Mapping const& config) {
@@ -166,8 +175,9 @@ Result<GeoDataDownload::Downloaded> GeoDataDownload::download(IRuntime const& ru
         auto const address = address_of(file, config, reported);
         auto const url = http::parse_url(address);
         auto const host = url ? url->host.value_or("") : "";
-        if (silent_hosts.contains(host)) continue;
-        auto const downloaded = download_file(config, file, address, wait);
+        bool const is_there = has_come(file, runtime);
+        if (!is_there && silent_hosts.contains(host)) continue;
+        auto const downloaded = is_there ? Result<bool>(true) : download_file(config, file, address, wait);
         if (downloaded) {
             all.failed.erase(file);
             all.is_new |= *downloaded;
@@ -209,7 +219,6 @@ Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string c
         return fail("what came from there is something else");
     if (read_bytes(place).value_or("") != *data) {
         TRY(save_file_atomically(place, *data));
-        needs_.restart_with_next_update();
         return true;
     }
     // The same as the shared one, of which it was a copy. With a time of its own, it isn't downloaded again and again.

@@ -25,8 +25,6 @@ public:
         RunState& run_state;
         corelink::Mihomo const& core;
         Downloader const& downloader;
-        // The core keeps what it has read until a restart, also of an empty file.
-        std::function<void()> restart_with_next_update;
         // Makes the core run with what has come.
         std::function<Result<>(Wait const&)> rebuild;
         std::function<void()> end_connections;

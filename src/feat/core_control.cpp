@@ -73,10 +73,10 @@ Result<> CoreControl::restart_core_after_change(Wait const& wait, std::string_vi
 }
 
 Result<> CoreControl::start_anew(Change& change, std::string_view reason, Wait const& wait) {
-    // What kept the profile out may have passed, and geo data that it needs may be gone.
+    // What kept the profile out may have passed, and geo data that it needs may be gone, or have come.
     auto const runtime = needs_.config.runtime.data();
     auto config = runtime->config.value_or(Mapping());
-    if (!needs_.manager.core_is_ready() || runtime->profile_problem ||
+    if (!needs_.manager.core_is_ready() || runtime->profile_problem || !runtime->missing_geo_data.empty() ||
         !leave_out_missing_geo_data(config).empty())
         TRY(needs_.usable_runtime.prepare(change, wait));
     needs_.manager.ask_refusing_service_again(wait);

@@ -106,8 +106,6 @@ public:
     // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.
     // More than that is needed where the core is to read something else anew.
     Result<> apply_config_to_core(Wait const& wait, NeededUpdate const& at_least = {});
-    // For a core that keeps what it has read of geo data, though there are others now.
-    void restart_with_next_update();
     // For a change of the core's file, or of one that it names. The service's core has copies of them. Calls that wait
     // for each other share one request to the service.
     Result<> update_services_copy(Wait const& wait);
@@ -197,6 +195,7 @@ private:
     Result<> reload_unless_core_hangs(Wait const& wait);
     Result<> reload_or_restart(Wait const& wait);
     Result<> check_service_answers(Wait const& wait) const;
+    Result<> hand_over_before_restart(LifecycleLock::Held const& held, Wait const& wait);
     Result<> apply_config_by_service(std::filesystem::path const& file, Wait const& wait);
     Result<> replace_core_by_service(LifecycleLock::Held const& held, std::filesystem::path const& file,
                                      Wait const& wait);
@@ -223,8 +222,7 @@ private:
     std::shared_ptr<Wait const> start_wait_;          // of the latest start that had to wait
     std::atomic<bool> service_has_not_come_ = false;  // although a start has waited for it
     TakenConfig taken_;
-    std::uint64_t new_geo_data_ = 0;   // how often others have come
-    std::uint64_t read_geo_data_ = 0;  // how often before the core's start
+    std::string geo_data_at_start_;  // of the core
     mutable OpenPort open_port_;
     std::atomic<std::uint64_t> copies_wanted_ = 0;  // how often update_services_copy() has been called
     std::uint64_t copies_made_ = 0;  // up to which call the service has them; under the lifecycle lock

@@ -111,14 +111,10 @@ Result<CoreUpdate> CoreManager::needed_update() const {
     return choose_update(TRY(needs_.generator.latest_config())).update;
 }
 
-void CoreManager::restart_with_next_update() {
-    std::lock_guard guard(mutex_);
-    ++new_geo_data_;
-}
-
 bool CoreManager::has_old_geo_data() const {
+    auto const present = describe_geo_data_in_use();
     std::lock_guard guard(mutex_);
-    return read_geo_data_ != new_geo_data_;
+    return geo_data_at_start_ != present;
 }
 
 NeededUpdate CoreManager::choose_update(Mapping const& next) const {
@@ -310,6 +306,18 @@ Result<> CoreManager::check_service_answers(Wait const& wait) const {
     auto const answer = needs_.client.get_service_version(Wait(wait, 4s));
     if (answer || confirm_service_stopped()) return {};
     return answer.failure().context("the companion service does not answer, so the core runs on unchanged");
+}
+
+// If its disk has no room for new files, for example, the service couldn't start a core with them either. Another build that it
+// refuses can still run without it.
+Result<> CoreManager::hand_over_before_restart(LifecycleLock::Held const& held, Wait const& wait) {
+    bool const is_same_build = taken_config().build == selected_build();
+    if (!core_is_ready() || !is_same_build || !needs_.service_core.supports_staging()) return {};
+    TRY(use_geo_data(TRY(needs_.generator.latest_config())));
+    auto const runtime = TRY(needs_.service_core.prepare_service_runtime_stage(TRY(runtime_config_path())));
+    auto const attempt = needs_.service_core.stage_runtime_by_service(held, runtime, wait);
+    if (auto const* refused = std::get_if<Refused>(&attempt)) return Failure(refused->message);
+    return {};
 }
 
 Result<> CoreManager::apply_config_by_service(path const& file, Wait const& wait) {

@@ -200,11 +200,11 @@ void CoreManager::end_start_wait() {
 
 // The core that starts now may lack those that come from now on, so they cost another restart.
 Result<> CoreManager::use_latest_geo_data() {
-    {
-        std::lock_guard guard(mutex_);
-        read_geo_data_ = new_geo_data_;
-    }
-    return use_geo_data(TRY(needs_.generator.latest_config()));
+    TRY(use_geo_data(TRY(needs_.generator.latest_config())));
+    auto present = describe_geo_data_in_use();
+    std::lock_guard guard(mutex_);
+    geo_data_at_start_ = std::move(present);
+    return {};
 }
 
 // The sidecar
@@ -270,6 +270,9 @@ Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& h
     auto const& failure = started.failure();
     if (needs_.exiting) return failure;
     auto const code = refusal_code(failure);
+    // These can pass: another core ends, or the disk has room again. So a start is tried again every five seconds.
+    if (code == service_code::core_execution_busy || code == service_code::other_failure)
+        service_has_not_come_ = true;
     if (code == service_code::core_execution_busy)
         if (auto const other = ensure_no_running_core(); !other)  // mostly a sidecar of another user
             return failure.context(classify_core_already_running(other.failure()).message());

@@ -70,7 +70,10 @@ Result<> CoreManager::restart_core_inner(Wait const& wait, std::string_view reas
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     // The start needs this file. If it can't be written, the running core is better than none.
     if (core_is_ready()) TRY(needs_.generator.write_runtime_file());
-    if (needs_.run_state.get_running_mode() == RunningMode::Service) TRY(check_service_answers(wait));
+    if (needs_.run_state.get_running_mode() == RunningMode::Service) {
+        TRY(check_service_answers(wait));
+        TRY(hand_over_before_restart(held, wait));
+    }
     log_info(LogCategory::Core, "{} the core: {}", core_is_ready() ? "Restarting" : "Starting", reason);
     auto const start = needs_.run_state.begin_start();
     TRY(stop_core_while_locked(held, wait));

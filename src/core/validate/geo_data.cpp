@@ -12,6 +12,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/core_home.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
+#include "core/validate/core_files.h"
 #include "core/validate/geo_data_files.h"
 #include "data/yaml.h"
 #include "platform/digest.h"
@@ -94,8 +95,11 @@ Result<fs::path> folder_in_use() {
         auto target = folder / file.filename();
         if (look_at_geo_data(file) == GeoDataState::Damaged) target += damaged;  // there may be a sound one
         TRY(take_in(file, target).context("failed to move {}", shown(file)));
-        create_symlink(link_target(file), file, failed);
     }
+    for (auto const& file : list_folder(folder).value_or({}))
+        if (is_geo_data(file.filename().native()))
+            create_symlink(link_target(core / file.filename()), core / file.filename(),
+                           failed);  // unless there is one
     return folder;
 }
 
@@ -236,11 +240,16 @@ Result<> use_geo_data(Mapping const& config) {
     }
     for (auto const& file : list_folder(core).value_or({}))
         if (is_geo_data(file.filename().native()) && !exists(file, failed)) fs::remove(file, failed);
-    for (auto const& file : list_folder(next).value_or({}))
-        if (is_geo_data(file.filename().native()))
-            create_symlink(link_target(file), core / file.filename(), failed);  // unless there is one
+    TRY(folder_in_use());
     remove_unused(next);
     return {};
+}
+
+std::string describe_geo_data_in_use() {
+    auto files = list_folder(folder_in_use().value_or("")).value_or({});
+    std::erase_if(files, [](fs::path const& file) { return !is_geo_data(file.filename().native()); });
+    std::ranges::sort(files);
+    return describe_files(files);
 }
 
 }  // namespace tolmo
