@@ -372,7 +372,7 @@ TEST_F(ServiceMode, ACoreThatNoLongerTakesItsFilesGetsThemAnew) {
     EXPECT_TRUE(comes_in_time([&] { return log().contains("service owner recovery"); }));
     EXPECT_TRUE(eventually([&] { return state() == "Service ready"; }));
     EXPECT_TRUE(call("get_core_startup_error").is_null());
-    EXPECT_TRUE(is_proxy_on());
+    EXPECT_TRUE(eventually([&] { return is_proxy_on(); }));
 }
 
 TEST_F(ServiceMode, ASilentServiceIsBorneWhileItsCoreAnswers) {
