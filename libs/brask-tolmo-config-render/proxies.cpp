@@ -8,6 +8,7 @@
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "brask-tolmo-logging/log.h"
+#include "data/content.h"
 #include "data/name_map.h"
 
 namespace tolmo {
@@ -55,6 +56,12 @@ void prune(Mapping& group, std::string_view key, Predicate matches) {
     auto* members = group[key].list();
     if (members && std::ranges::any_of(*members, matches))
         std::erase_if(group.edit(key)->list()->edit(), matches);
+}
+
+bool is_set(Value const& setting) {
+    auto const& value = setting.untagged();
+    return value.list() ? !value.list()->empty()
+                        : value.boolean(false) || value.integer<int>().value_or(0) != 0;
 }
 
 // Those for which the core sets "udp" in links, and tunnels for whole packets. Of the others that have the key, a SOCKS
@@ -147,11 +154,21 @@ void prune_tunnel_proxy_references(Mapping& config) {
 bool has_unnamed_members(Value const& group) {
     static constexpr std::string_view keys[] = {"use", "include-all", "include-all-proxies",
                                                 "include-all-providers"};
-    return std::ranges::any_of(keys, [&](std::string_view key) {
-        auto const& value = group[key].untagged();
-        return value.list() ? !value.list()->empty()
-                            : value.boolean(false) || value.integer<int>().value_or(0) != 0;
-    });
+    return std::ranges::any_of(keys, [&](std::string_view key) { return is_set(group[key]); });
+}
+
+std::size_t weight_of_members(Mapping const& config) {
+    auto const weight_of = [](Value const& name) {
+        return 16 + core_name(name.untagged()).value_or("").size();
+    };
+    std::size_t all_nodes = 0, weight = 0;
+    for (auto const& node : list_in(config["proxies"])) all_nodes += weight_of(node.untagged()["name"]);
+    for (auto const& item : list_in(config["proxy-groups"])) {
+        auto const& group = item.untagged();
+        for (auto const& member : list_in(group["proxies"])) weight += weight_of(member);
+        if (is_set(group["include-all"]) || is_set(group["include-all-proxies"])) weight += all_nodes;
+    }
+    return weight;
 }
 
 }  // namespace tolmo

@@ -24,4 +24,8 @@ void prune_tunnel_proxy_references(Mapping& config);
 // Whether a group has members that its list doesn't name: those of providers, or all proxies.
 bool has_unnamed_members(Value const& group);
 
+// How much work the groups' members are for the core, which names them all whenever it is asked about its groups: the
+// length of each name and 16 more. Few letters, "include-all", can stand for thousands. Those from providers aren't known.
+std::size_t weight_of_members(Mapping const& config);
+
 }  // namespace tolmo

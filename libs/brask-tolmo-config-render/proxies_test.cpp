@@ -70,5 +70,15 @@ TEST(Proxies, TunnelsLoseWhatNothingDefines) {
         prune_tunnel_proxy_references);
 }
 
+TEST(Proxies, GroupsHaveMembersThatTheyDoNotName) {
+    auto const weight = [](std::string_view groups) {
+        return weight_of_members({{"proxies", read_yaml("[{name: abc}, {name: 12}]").take()},
+                                  {"proxy-groups", read_yaml(groups).take()}});
+    };
+    EXPECT_EQ(weight("[{proxies: [abc, G]}, {proxies: [DIRECT]}, {use: [p]}, x]"), 19 + 17 + 22);
+    EXPECT_EQ(weight("[{include-all: true, proxies: [abc]}, {include-all-proxies: 1}]"), 2 * (19 + 18) + 19);
+    EXPECT_EQ(weight("[{include-all-providers: true}, {include-all: false}]"), 0);
+}
+
 }  // namespace
 }  // namespace tolmo

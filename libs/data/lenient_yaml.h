@@ -14,6 +14,11 @@ struct LostValue {
     std::string problem;
 };
 
+// Beyond a hundred, a single "…" stands for all others: a small text can have very many, below long names.
+void add_lost_value(std::vector<LostValue>& lost, std::string_view where, std::string_view problem);
+// "items[2]" and "updated" give "items[2].updated", with "…" in the middle of a long one.
+std::string place_below(std::string_view where, std::string_view key);
+
 namespace shapes {
 // `scratch` and `target` are new records.
 Result<void> read_yaml_leniently(std::string_view text, RecordShape const& shape, void* scratch, void* target,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/shortened.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
 #include "data/yaml_parser.h"
@@ -146,9 +147,7 @@ private:
                 continue;
             }
             std::string const key(split_entry(line(entry.first).substr(entry.column)).key);
-            auto const name = is_list                        ? fmt::format("{}[{}]", where, i)
-                              : where.empty() || key.empty() ? where + key
-                                                             : fmt::format("{}.{}", where, key);
+            auto const name = is_list ? fmt::format("{}[{}]", where, i) : place_below(where, key);
             if (!is_list && !key.empty() && !keys.insert(key).second)
                 lose(entry, name, fmt::format("duplicate key `{}` at line {}", key, entry.first + 1));
             else if (find_problem(content(entry), !is_list))
@@ -205,7 +204,7 @@ private:
         lose(block, where, problem.value_or(fmt::format("unexpected text at line {}", block.first + 1)));
     }
     void lose(Block const& block, std::string const& where, std::string const& problem) {
-        lost_.push_back({where, problem});
+        add_lost_value(lost_, where, problem);
         blank_out(block);
     }
     void blank_out(Block const& block) {
@@ -220,6 +219,19 @@ private:
 };
 
 }  // namespace
+
+void add_lost_value(std::vector<LostValue>& lost, std::string_view where, std::string_view problem) {
+    constexpr std::size_t most_named = 100;
+    if (lost.size() < most_named)
+        lost.push_back({std::string(where), shortened(problem, 700, 300)});
+    else if (lost.size() == most_named)
+        lost.push_back({"…", "more can't be read"});
+}
+
+std::string place_below(std::string_view where, std::string_view key) {
+    auto const dot = where.empty() || key.empty() ? "" : ".";
+    return shortened(fmt::format("{}{}{}", where, dot, key), 100, 100);
+}
 
 std::string without_broken_blocks(std::string_view text, std::vector<LostValue>& lost) {
     return Blocks(text, lost).take();

@@ -104,7 +104,7 @@ private:
     // An item of a list, or the key of an entry. `at` is the value at fault.
     void lose(Node& item_or_key, std::size_t at, std::string const& where, std::string const& problem) {
         item_or_key.is_lost = true;
-        lost_.push_back({where, fmt::format("{} at {}", problem, nodes_[at].place)});
+        add_lost_value(lost_, where, fmt::format("{} at {}", problem, nodes_[at].place));
     }
 
     // `scratch` is a value of this shape; what is read into it is of no use.
@@ -156,8 +156,7 @@ private:
     void check_entries(std::size_t at, std::string const& where, Check const& check) {
         for (auto key = at + 1; key < at + nodes_[at].size - 1; key = after_value(key)) {
             auto const is_text = nodes_[key].kind == YamlEvent::Kind::scalar;
-            auto const name =
-                where.empty() ? nodes_[key].text : fmt::format("{}.{}", where, nodes_[key].text);
+            auto const name = place_below(where, nodes_[key].text);
             if (auto problem = is_text ? check(key, name) : Problem("key must be a string"))
                 lose(nodes_[key], is_text ? value_of(key) : key, name, *problem);
         }

@@ -88,6 +88,22 @@ TEST(LenientYaml, RefusesWhatHasNothingToOffer) {
     }
 }
 
+TEST(LenientYaml, NamesLossesInFewWords) {
+    std::string broken, wrong = "by_name:\n";
+    for (int i = 0; i < 45; ++i) broken += fmt::format("{:{}}{:k>1000}:\n", "", i, "");
+    for (int i = 0; i < 300; ++i) {
+        broken += fmt::format("{:45}- @\n", "");
+        wrong += fmt::format("  {:k>1000}: {{total: x}}\n", i);
+    }
+    for (auto const& text : {broken, wrong}) {
+        std::vector<LostValue> lost;
+        EXPECT_TRUE(read_yaml_leniently<Document>("port: 4\n" + text, lost).ok());
+        ASSERT_EQ(lost.size(), 101u);
+        EXPECT_EQ(lost.back().where, "…");
+        for (auto const& [where, problem] : lost) EXPECT_LT(where.size() + problem.size(), 1000u);
+    }
+}
+
 // A small text can be costly: nested lists, and aliases of aliases.
 TEST(LenientYaml, IsQuickWithAnyText) {
     std::string nested = "items:\n", aliases = "a0: &a0 [x, x, x, x, x, x, x, x, x]\n";

@@ -4,6 +4,7 @@
 #include "base/work_limit.h"
 #include "brask-tolmo-config-render/chosen_nodes.h"
 #include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-faults/fault.h"
 #include "config/profile_dns.h"
 #include "config/proxy_chain.h"
@@ -62,6 +63,11 @@ Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& p
                                   config_.runtime_mixed_port_override));
         runtime.left_out_nodes = leave_out_nodes_(*runtime.config, profiles);
         runtime.missing_geo_data = leave_out_geo_data_(*runtime.config);
+        // With some times as many, a question about its groups takes the core too long, and in the end all its memory.
+        // Without a profile, nothing else could take the place of what is refused.
+        constexpr std::size_t most_members = 50'000'000;
+        if (profiles.current && weight_of_members(*runtime.config) > most_members)
+            return fail("the groups have too many members").with(Fault{FaultKind::CheckTimeExceeded});
         return runtime;
     });
 }

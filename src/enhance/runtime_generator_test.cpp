@@ -58,6 +58,23 @@ TEST_F(Generator, RefusesWhatTakesTooLong) {
     EXPECT_FALSE(config.runtime.latest()->config);
 }
 
+TEST_F(Generator, RefusesGroupsWithMoreMembersThanTheCoreCanTell) {
+    IProfiles const profiles{.current = "R1",
+                             .items = {{{.uid = "R1", .itype = "local", .file = "R1.yaml"}}}};
+    auto const build = [&](int groups) {
+        std::string text = "proxies:\n";
+        for (int i = 0; i < 5000; ++i) text += fmt::format("- {{name: {:x>40}}}\n", i);
+        text += "proxy-groups:\n";
+        for (int i = 0; i < groups; ++i) text += fmt::format("- {{name: G{}, include-all: true}}\n", i);
+        home.write("profiles/R1.yaml", text);
+        return generator.build_runtime_config(profiles, {}, wait);
+    };
+    EXPECT_TRUE(build(100));
+    auto const built = build(1200);
+    ASSERT_FALSE(built);
+    EXPECT_EQ(fault_of(built.failure()), Fault{FaultKind::CheckTimeExceeded});
+}
+
 TEST_F(Generator, PutsInThePortThatReplacesATakenOne) {
     config.runtime_mixed_port_override = 7900;
     ASSERT_TRUE(generator.generate_runtime_config(wait));
