@@ -114,6 +114,19 @@ test("the program outlives megabytes of answers", async () => {
     await window.sees("System Proxy", "nav");
 });
 
+test("a profile whose name has no end can be seen and deleted", async () => {
+    const name = "اب".repeat(15_000);
+    await window.call("create_profile", { item: { type: "local", name }, fileData: subscription });
+    await window.ask("POST", "/refresh", {});
+    await window.has("nav");
+    await visit("Profiles");
+    await window.click(`More for “${name.slice(0, 990)}…`);
+    await window.click("Delete");
+    await window.sees("This cannot be undone.", "dialog");
+    await window.click("Delete");
+    await until(async () => !JSON.stringify(await window.call("get_profiles")).includes(name), "the profile's end");
+});
+
 test("a node is chosen with a click, and with the keys of a list that is one tab stop", async () => {
     await visit("Proxies");
     await window.click("HK 02");

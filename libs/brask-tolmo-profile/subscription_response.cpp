@@ -3,6 +3,7 @@
 #include "base/ascii_lower.h"
 #include "base/broken_line.h"
 #include "base/number.h"
+#include "base/shortened.h"
 #include "base/text_checks.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
@@ -221,7 +222,8 @@ Result<ParsedSubscription> parse_subscription_response(http::Url const& url, htt
     return ParsedSubscription{
         .extra = read_extra(headers),
         .update_interval = read_update_interval(headers),
-        .file_name = suggested_name(url, headers),
+        .file_name =
+            suggested_name(url, headers).transform([](auto const& name) { return shortened(name, 70, 30); }),
         .home = http::normalize_web_page_url(visible_header(headers, "profile-web-page-url").value_or("")),
         .data = body,
     };

@@ -108,6 +108,7 @@ TEST(SubscriptionResponse, SuggestsAName) {
     EXPECT_EQ(name(R"(filename*=a%zz%20b)"), "a%zz b");
     for (auto unusable : {"attachment", "filename=\" \"; filename*=''", "filename=\xff", R"(a="\)"})
         EXPECT_EQ(name(unusable), "my sub\uFFFD.yaml") << unusable;
+    EXPECT_EQ(name(fmt::format("filename={:x<5000}.yaml", "")), fmt::format("{0:x<70}…{0:x<25}.yaml", ""));
 }
 
 TEST(SubscriptionResponse, IsNotNamedByAToken) {

@@ -2,6 +2,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/mask.h"
+#include "base/shortened.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
 #include "http/encoding.h"
@@ -34,7 +35,7 @@ std::string decode_address(std::string_view raw) {
 
 std::optional<std::string> profile_name(std::string_view query) {
     for (auto const& [key, value] : http::parse_query(query))
-        if (key == "name") return repair_utf8(value);
+        if (key == "name") return shortened(repair_utf8(value), 70, 30);
     return std::nullopt;
 }
 

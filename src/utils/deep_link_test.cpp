@@ -30,6 +30,7 @@ TEST(DeepLink, YieldsAddressAndName) {
         {"url=" + http::percent_encode(twice), encoded, std::nullopt},
         {"name=a+%E6%B8%85%FF&url=a&url=b", "a&url=b", "a 清\uFFFD"},
         {"url=https://a.example/x#y", "https://a.example/x", std::nullopt},
+        {fmt::format("name={:x<5000}&url={}", "", encoded), plain, fmt::format("{0:x<70}…{0:x<30}", "")},
     };
     for (auto const& [query, url, name] : cases) {
         for (auto const* start : {"brask://install-config?", "BRASK-Tolmo:?"}) {

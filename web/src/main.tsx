@@ -11,6 +11,7 @@ import { followLinks } from "./frame/link_dialog.tsx";
 import { guardOwnStyle } from "./frame/own_style.ts";
 import { followProgramNotices } from "./frame/program_notices.ts";
 import { resolveLanguage } from "./languages.ts";
+import { cutLongTexts } from "./long_texts.ts";
 import { followTraffic } from "./pages/overview/traffic.ts";
 import { followProfileUpdates } from "./pages/profiles/state.ts";
 import { testDelayPeriodically } from "./pages/proxies/delays.ts";
@@ -44,6 +45,7 @@ async function followLanguage() {
 
 async function start() {
     if (window.__TOLMO_SHELL__) connect(window.__TOLMO_SHELL__);
+    cutLongTexts();
     followVisibility();
     followPointer();
     followAddress();

@@ -6,6 +6,7 @@
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
+#include "base/shortened.h"
 #include "shell/gtk/app_actions.h"
 
 namespace tolmo {
@@ -186,7 +187,7 @@ void PageWindow::set_background(Color color) { view_.set_background(color); }
 // Screen readers say what a notification holds as soon as it is shown. Nobody sees this one.
 void PageWindow::announce(std::string const& text) {
     constexpr guint until_read_s = 10;
-    auto* label = gtk_label_new(text.c_str());
+    auto* label = gtk_label_new(shortened(text, 700, 300).c_str());  // it is laid out all the same
     atk_object_set_role(gtk_widget_get_accessible(label), ATK_ROLE_NOTIFICATION);
     gtk_widget_set_opacity(label, 0);
     gtk_overlay_add_overlay(content_, label);

@@ -31,7 +31,7 @@ function LinkDialog({ id, name, host }: LinkQuestion) {
     const submit = () => Date.now() - shownAt < noticedAfter ? false : answer(id, true);
     return (
         <Dialog size="small" title={t("link_question")} submit={t("import")} failure={t("import_failed")} onSubmit={submit}>
-            <Facts facts={[[t("host"), host], [t("name"), name?.slice(0, 100)]]} />
+            <Facts facts={[[t("host"), host], [t("name"), name]]} />
             <p class="hint">{t("link_question_hint")}</p>
         </Dialog>
     );

@@ -7,6 +7,7 @@
 import { useSignal } from "@preact/signals";
 import { type ComponentChildren, type ComponentProps, createContext } from "preact";
 import { useContext, useEffect, useId, useRef } from "preact/hooks";
+import { mostInLine } from "../long_texts.ts";
 import { announce } from "../speech.ts";
 import { t } from "../texts.ts";
 import { Button, ItemName } from "./button.tsx";
@@ -146,7 +147,7 @@ export function TextField({ value, onChange, onCommit, onRevert, label, prose, s
     return (
         <>
             <input {...useLabel(label)} {...rest} type={type as "text"} dir={prose ? "auto" : "ltr"} spellcheck={false} autocomplete="off"
-                list={suggestions && list} value={value} onInput={(event) => onChange(event.currentTarget.value)}
+                data-long={value.length > mostInLine || undefined} list={suggestions && list} value={value} onInput={(event) => onChange(event.currentTarget.value)}
                 onBlur={(event) => onCommit?.(event.currentTarget)} onKeyDown={onKeyDown} />
             {suggestions && <datalist id={list}>{suggestions.map((text) => <option key={text} value={text} />)}</datalist>}
         </>

@@ -12,8 +12,9 @@ export function ScriptOutputDialog() {
                 {(scripts) => scripts.length === 0 ? <Empty text={t("no_script_output")} /> : scripts.map(([uid, lines]) => (
                     <section key={uid} class="script-output">
                         <h3><bdi>{titleOf({ uid } as Profile)}</bdi></h3>
+                        {/* Each line is a text of its own: a whole configuration would be cut. */}
                         {lines.map(([level, text]) => (
-                            <p dir="ltr"><span class="badge" data-color={/error|exception/.test(level) ? "bad" : undefined}>{level}</span> <code>{text}</code></p>
+                            <p dir="ltr"><span class="badge" data-color={/error|exception/.test(level) ? "bad" : undefined}>{level}</span> <code>{text.split(/^/m)}</code></p>
                         ))}
                     </section>
                 ))}
