@@ -35,8 +35,8 @@ Result<Origins> read_origins(UserFolder const& home) {
     return read_json<Origins>(TRY(TRY(home.open_file(origins_name)).read_all(largest_origins)));
 }
 
-Result<OpenFile> open_source(UserRights const& rights, std::string const& source) {
-    auto file = TRY(open_regular_file(rights, source));
+Result<OpenFile> open_source(UserFolder const& data, Caller const& caller, std::string const& source) {
+    auto file = TRY(data.open_file(path(source).lexically_relative(caller.app_data_dir)));
     if (file.size() > largest_asset) return SystemError(EFBIG);
     return file;
 }
@@ -48,9 +48,11 @@ Result<> check_paths(Caller const& caller, StageRuntimeRequest const& runtime) {
     if (runtime.assets.size() + runtime.remote_providers.size() > most_files)
         return fail("the configuration has more than {} files", most_files);
     auto const rights = TRY(UserRights::take(caller.user));
+    auto const data = TRY(UserFolder::open(rights, caller.app_data_dir));
     auto const home = TRY(UserFolder::open(rights, user_folder(caller.user.uid)));
     for (auto const& [source, destination] : runtime.assets) {
-        TRY(open_source(rights, source).context("the asset {:?} is not a usable file", source));
+        TRY(open_source(data, caller, source)
+                .context("the asset {:?} is not a usable file of the application data root", source));
         TRY(home.check_destination(in_core_home(destination)));
     }
     for (auto const& provider : runtime.remote_providers)
@@ -103,6 +105,7 @@ Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
 
 Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime, CoreState state) {
     auto const rights = TRY(UserRights::take(caller.user));
+    auto const data = TRY(UserFolder::open(rights, caller.app_data_dir));
     auto const home = TRY(UserFolder::open(rights, user_folder(caller.user.uid)));
     auto origins = read_origins(home).value_or({});
     // Until the new list is written there is none, so after a failure or a kill no file is trusted.
@@ -112,7 +115,7 @@ Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime,
         return SystemError(failed.value()).context("failed to create {}", folder.native());
     TRY(remove_outdated(home, folder, runtime, origins));
     for (auto const& [source, destination] : runtime.assets) {
-        auto const file = TRY(open_source(rights, source).context("failed to read {:?}", source));
+        auto const file = TRY(open_source(data, caller, source).context("failed to read {:?}", source));
         auto const copy = in_core_home(destination);
         auto const present = home.open_file(copy);
         auto& known = origins.assets[destination];

@@ -14,7 +14,7 @@ namespace tolmo::service {
 std::filesystem::path runtime_config_file(uid_t user);
 
 // Creates the folder and changes nothing in it. Denies with `invalid_runtime_path` unless every source is a
-// regular file that the caller may read, and every destination lies below the core's folder.
+// regular file below the caller's data folder and every destination lies below the core's.
 Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime);
 
 enum class CoreState : std::uint8_t { Running, Stopped };

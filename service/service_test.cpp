@@ -659,6 +659,7 @@ TEST_F(ServiceWithUsers, LendsRootsRightsToNoPath) {
                                                       {data / "link", "x"},
                                                       {data / "hard", "x"},
                                                       {data / "pipe", "x"},
+                                                      {"/etc/passwd", "x"},
                                                       {"mine", "x"},
                                                       {data, "x"},
                                                       {mine + std::string("\0x", 2), "x"},

@@ -58,6 +58,9 @@ public:
             log_warn(LogCategory::Config,
                      "local provider {} is unavailable at {:?}; leaving its path to the core",
                      debug_text(key), path->view());
+        else if (auto const nodes = read_text(root_ / *destination);
+                 nodes && (nodes->contains("certificate") || nodes->contains("private-key")))
+            add_certificates(read_core_yaml(*nodes).value_or(Value()));
         return destination;
     }
 

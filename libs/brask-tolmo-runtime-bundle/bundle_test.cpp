@@ -86,6 +86,10 @@ TEST_F(RuntimeBundle, TakesWhatALinkLeadsToUnderTheLinksName) {
         return build_service_runtime_bundle(*read_yaml(yaml).take().mapping(), root).take().assets;
     };
     EXPECT_THAT(sources("./list.yaml"), ElementsAre(RuntimeAsset{mine, "list.yaml"}));
+    file("key");
+    std::ofstream(mine) << "proxies: [{name: a, private-key: ./key}]";
+    EXPECT_THAT(sources("./list.yaml"),
+                ElementsAre(RuntimeAsset{mine, "list.yaml"}, RuntimeAsset{at("key"), "key"}));
     EXPECT_THAT(sources(fmt::format("../{}/mine.yaml", elsewhere.path().filename().native())), IsEmpty());
 }
 

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <fstream>
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/ascii_lower.h"
+#include "base/descriptor.h"
 #include "base/folder.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
 
@@ -35,13 +37,13 @@ bool lacks_pages(fs::path const& database) {
         std::uint64_t root, sequence, free_list, pages, change;
     };
     constexpr std::uint32_t magic = 0xED0CDAED;
-    std::error_code failed;
-    if (!is_regular_file(symlink_status(database, failed))) return false;
-    std::ifstream file(database, std::ios::binary);
+    // Once, since the companion service looks here too, while the user can put a link or a pipe in its place.
+    Descriptor const file(open(database.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+    struct stat status = {};
+    if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
     auto const read = [&]<class T>(std::uint64_t position, T value) {
-        file.clear();
-        file.seekg(static_cast<std::streamoff>(position)).read(reinterpret_cast<char*>(&value), sizeof value);
-        return value;
+        return pread(file.get(), &value, sizeof value, static_cast<off_t>(position)) == sizeof value ? value
+                                                                                                     : T();
     };
     auto const first = read(0, FirstPage()), second = read(getpagesize(), FirstPage());
     auto const& latest = second.magic == magic && second.change > first.change ? second : first;
@@ -49,8 +51,8 @@ bool lacks_pages(fs::path const& database) {
     auto const is_there = [&](std::uint64_t page) {  // each begins with its number
         return read(page * latest.page_size, std::uint64_t()) == page;
     };
-    return file_size(database, failed) < latest.pages * latest.page_size || !is_there(latest.root) ||
-           !is_there(latest.free_list);
+    return static_cast<std::uint64_t>(status.st_size) < latest.pages * latest.page_size ||
+           !is_there(latest.root) || !is_there(latest.free_list);
 }
 
 }  // namespace

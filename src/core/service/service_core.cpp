@@ -1,8 +1,11 @@
 #include "core/service/service_core.h"
 
+#include <set>
+
 #include <unistd.h>
 
 #include "base/files.h"
+#include "base/folder.h"
 #include "base/hex.h"
 #include "base/quoted_for_shell.h"
 #include "base/secret.h"
@@ -20,8 +23,10 @@
 #include "core/service/service_mode.h"
 #include "corelink/core_words.h"
 #include "data/yaml.h"
+#include "platform/digest.h"
+#include "platform/folders.h"
 #include "tracing-marlow/span.h"
-#include "utils/dirs.h"
+#include "utils/home_entries.h"
 
 namespace tolmo {
 
@@ -38,6 +43,29 @@ std::string make_owner_session_token() { return random_token(); }
 
 std::string app_data_repair_command(std::string const& data_folder) {
     return fmt::format("sudo chown -R {}:{} {}", getuid(), getgid(), quoted_for_shell(data_folder));
+}
+
+// The service takes files of the data folder only. A link there may lead out of it, to where just the user gets, such as a
+// mounted archive. So the service is given copies.
+Result<> copy_linked_files(std::vector<StagedAsset>& assets) {
+    auto const data = TRY(canonical_path(TRY(app_home_dir())));
+    auto const copies = data / text_of(HomeEntry::LinkedFiles);
+    std::set<path> used;
+    for (auto& [source, _] : assets) {
+        if (destination_below(data, source)) continue;
+        auto const copy = copies / sha256_hex(source);
+        TRY(make_private_folder(copies));
+        if (stamp_of(copy).value_or({}) != TRY(stamp_of(source))) {
+            std::error_code failed;
+            TRY(copy_file_atomically(source, copy, IfTaken::replace));
+            last_write_time(copy, std::filesystem::last_write_time(source, failed), failed);
+        }
+        used.insert(copy);
+        source = shown(copy);
+    }
+    for (auto const& file : list_folder(copies).value_or({}))
+        if (!used.contains(file)) (void)remove_file_if_exists(file).ok();
+    return {};
 }
 
 template <class Data>
@@ -171,6 +199,7 @@ Result<StageRuntimeRequest> ServiceCore::prepare_service_runtime_stage(path cons
     auto const bundle = TRY(load_service_runtime_bundle(file, TRY(core_home_dir())));
     request.yaml = write_core_yaml(bundle.config);
     for (auto const& asset : bundle.assets) request.assets.push_back({asset.source, asset.destination});
+    TRY(copy_linked_files(request.assets));
     for (auto const& provider : bundle.remote_providers)
         request.remote_providers.push_back({provider.destination, provider.url});
     return request;
