@@ -1067,16 +1067,17 @@ TEST_F(CoreLife, AStartThatFailsLeavesNoCoreThatWasLaunchedAtOnce) {
 TEST_F(CoreLife, KeepsRunningIfTheProxyCannotBeCleared) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
     start();
-    auto const core = only_core();
+    auto const first = only_core();
     desktop.break_gsettings("[ $1 = set ] && exit 1");
-    EXPECT_EQ(program->call_in_vain("restart_core")["code"], Value("SYSPROXY_SYSTEM_CALL_FAILED"));
-    EXPECT_EQ(only_core(), core);
-    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    program->call("restart_core");
+    auto const core = only_core();
+    EXPECT_NE(core, first) << "a restart leaves the proxy as it is";
 
     // Events are dropped during a quit, so one that is called off must bring the page up to date.
     auto const seen = run_state_events().size();
     program->call("exit_app");
     wait_for_notice("app_quit::core_stop_failed");
+    EXPECT_EQ(only_core(), core);
     EXPECT_GT(run_state_events().size(), seen);
     desktop.break_gsettings("");
 }
@@ -1096,24 +1097,6 @@ TEST_F(CoreLife, AStartThatOnlyTheDesktopRefusesIsNoFailureOfTheCore) {
 }
 
 // The proxy is turned off before a core is replaced, and on again afterwards.
-TEST_F(CoreLife, HasTheControllerThatIsSetWhicheverWriteOfTheProxyIsRefused) {
-    home.write("tolmo.yaml", "enable_system_proxy: true");
-    start();
-    for (auto const& [refused, succeeds] : {std::pair("none", false), {"manual", true}}) {
-        SCOPED_TRACE(refused);
-        desktop.break_gsettings(fmt::format(R"(case "$*" in set*{}*) exit 1;; esac)", refused));
-        auto const core = only_core();
-        Mapping const patch{{"payload", Mapping{{"enable_external_controller", true}}}};
-        auto const answer = program->ask({{"cmd", "patch_tolmo_config"}, {"args", patch}});
-        EXPECT_EQ(answer["err"].is_null(), succeeds) << write_json(answer);
-        EXPECT_EQ(only_core() != core, succeeds);  // only a new one opens it
-        EXPECT_EQ(program->call("get_tolmo_config")["enable_external_controller"] == Value(true), succeeds);
-    }
-    EXPECT_THAT(write_json(program->call("get_pending_failures")), HasSubstr("systemProxyRestore"));
-    desktop.break_gsettings("");
-    program->call("restart_core");
-}
-
 TEST_F(CoreLife, TunThatCannotWorkIsTurnedOff) {
     home.write("tolmo.yaml", "enable_tun_mode: true");
     start_as_ordinary_user();

@@ -1,5 +1,5 @@
 // Starts the core, under the service or as a sidecar, stops it, and brings a changed configuration to it. The
-// system proxy is cleared before every stop; setting it after a start is up to the Reconciler.
+// system proxy is cleared before a stop, unless another core starts at once; setting it after a start is up to the Reconciler.
 //
 //     TRY(manager.start_core(wait, "the program starts"));   // succeeds without a core if the user must decide
 //     TRY(manager.apply_config_to_core(wait));
@@ -175,6 +175,7 @@ private:
     Result<> apply_proxy_after_start(LifecycleLock::Held const& held, ProxyReach reach, Wait const& wait,
                                      FailedOperation operation);
 
+    Result<> stop_core_for_next(LifecycleLock::Held const& held, Wait const& wait);
     Result<> stop_current_core(LifecycleLock::Held const& held, Wait const& wait);
 
     std::string_view selected_build() const;

@@ -368,7 +368,7 @@ Result<> CoreManager::update_services_copy(Wait const& wait) {
 
 Result<> CoreManager::replace_core_by_service(LifecycleLock::Held const& held, path const& file,
                                               Wait const& wait) {
-    TRY(stop_core_while_locked(held, wait));
+    TRY(stop_core_for_next(held, wait));
     TRY(check_no_other_owner_has_core(wait));
     TRY(start_core_by_service_with_config(held, file, wait));
     return core_is_ready() ? Result<>() : fail("core did not become ready after start");

@@ -53,6 +53,13 @@ Result<> CoreManager::stop_core_while_locked(LifecycleLock::Held const& held, Wa
     return stop_current_core(held, wait);
 }
 
+// The desktop goes on pointing at the core: otherwise, programs would connect directly meanwhile, and keep to that. If no other
+// comes up, the end of the change turns the proxy off.
+Result<> CoreManager::stop_core_for_next(LifecycleLock::Held const& held, Wait const& wait) {
+    needs_.proxy.outdate_script();
+    return stop_current_core(held, wait);
+}
+
 Result<> CoreManager::stop_current_core(LifecycleLock::Held const& held, Wait const& wait) {
     needs_.output.clear();
     auto const mode = needs_.run_state.get_running_mode();
@@ -76,7 +83,7 @@ Result<> CoreManager::restart_core_inner(Wait const& wait, std::string_view reas
     }
     log_info(LogCategory::Core, "{} the core: {}", core_is_ready() ? "Restarting" : "Starting", reason);
     auto const start = needs_.run_state.begin_start();
-    TRY(stop_core_while_locked(held, wait));
+    TRY(stop_core_for_next(held, wait));
     TRY(start_core_while_locked(held, wait, others));
     return core_is_ready() ? Result<>() : fail("core did not become ready after restart");
 }
