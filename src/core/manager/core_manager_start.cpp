@@ -270,12 +270,12 @@ Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& h
     auto const& failure = started.failure();
     if (needs_.exiting) return failure;
     auto const code = refusal_code(failure);
-    // These can pass: another core ends, or the disk has room again. So a start is tried again every five seconds.
-    if (code == service_code::core_execution_busy || code == service_code::other_failure)
-        service_has_not_come_ = true;
     if (code == service_code::core_execution_busy)
         if (auto const other = ensure_no_running_core(); !other)  // mostly a sidecar of another user
             return failure.context(classify_core_already_running(other.failure()).message());
+    // These can pass: a program lets go of the lock, or the disk has room again. So a start is tried again every five seconds.
+    if (code == service_code::core_execution_busy || code == service_code::other_failure)
+        service_has_not_come_ = true;
     if (code && *code != service_code::core_not_approved) return failure;
     bool const is_unanswered = !code && !failure.find<ServiceRejected>();
 

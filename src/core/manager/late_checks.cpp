@@ -1,10 +1,13 @@
 #include "core/manager/late_checks.h"
 
+#include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
 #include "core/manager/changes.h"
 #include "core/manager/usable_runtime.h"
 #include "corelink/mihomo.h"
+#include "data/content.h"
 
 namespace tolmo {
 
@@ -49,12 +52,21 @@ void LateChecks::finish_late_check(std::string const& yaml, std::string const& p
         events.post_notice(NoticeStatus::ConfigValidateError, blamed_on(profile, outcome->failure()));
 }
 
-// A busy machine can make the core slow, too, so it gets some more time.
+// On a busy machine, the core can take long to tell of many groups. So each is asked about by itself.
+bool LateChecks::core_hangs_over_a_group(Mapping const& runtime, Wait const& wait) const {
+    return std::ranges::any_of(list_in(runtime["proxy-groups"]), [&](Value const& group) {
+        auto const name = core_name(group.untagged()["name"].untagged()).value_or("");
+        auto const ask = [&](Attempt&) { return needs_.core.get_group_by_name(name, wait); };
+        auto const answer = retry({.attempts = 4}, wait, ask);
+        auto const fault = answer ? std::nullopt : fault_of(answer.failure());
+        return fault && fault->kind == FaultKind::CoreSilent && needs_.core.get_version(wait);
+    });
+}
+
 void LateChecks::refuse_hanging_groups(Wait const& wait) {
     auto const& config = needs_.config;
     auto const runtime = config.runtime.data();
-    auto const groups = retry({.attempts = 3}, wait, [&](Attempt&) { return needs_.core.get_groups(wait); });
-    if (groups || !needs_.core.get_version(wait)) return;
+    if (!runtime->config || !core_hangs_over_a_group(*runtime->config, wait)) return;
     auto change = needs_.config.begin_change(wait);
     if (!change || config.runtime.data() != runtime) return;
     log_warn(LogCategory::Core, "the core hangs over the groups of its configuration, which is refused");

@@ -21,6 +21,7 @@ namespace tolmo {
 
 class Changes;
 class Config;
+class Mapping;
 class PageEvents;
 class RuntimeUpdater;
 class UsableRuntime;
@@ -50,6 +51,7 @@ public:
 
 private:
     void finish_late_check(std::string const& yaml, std::string const& profile, Wait const& wait);
+    bool core_hangs_over_a_group(Mapping const& runtime, Wait const& wait) const;
     void refuse_hanging_groups(Wait const& wait);
 
     Needs const needs_;

@@ -13,6 +13,7 @@
 #include "brask-tolmo-service-ipc/registration.h"
 #include "core/validate/geo_data.h"
 #include "core/validate/geo_database.h"
+#include "data/content.h"
 #include "data/core_boolean.h"
 #include "enhance/file_cache.h"
 #include "utils/dirs.h"
@@ -130,21 +131,29 @@ namespace {
 
 using Names = std::set<std::string, std::less<>>;
 
-// "cn" and "google" in "geosite,cn" and "geosite,!google@ads".
-Names sites_in_rules(std::string_view rules) {
-    constexpr std::string_view kind = "geosite,";
-    Names sites;
-    while (sites.size() <= most_lists) {
-        auto const begin = rules.find(kind);
-        if (begin == rules.npos) break;
-        rules.remove_prefix(begin + kind.size());
-        if (rules.starts_with('!')) rules.remove_prefix(1);
-        sites.emplace(rules.substr(0, rules.find_first_of("@,)'\"#\r\n")));
-    }
-    return sites;
+// What rules refer to, by their kinds: "GEOSITE,!google@ads" is {"geosite,": {"google"}}.
+using Uses = std::map<std::string_view, Names>;
+constexpr std::string_view about_sites = "geosite,", about_addresses = "geoip,", about_networks = "ip-asn,";
+
+Uses find_uses(std::string_view rules) {
+    auto text = ascii_lower(rules);
+    std::erase_if(text, [](char c) { return c == ' ' || c == '\t'; });  // the core takes "GEOSITE , cn", too
+    Uses uses;
+    for (auto const kind : {about_sites, about_addresses, about_networks})
+        for (auto at = text.find(kind); at != text.npos; at = text.find(kind, at + 1)) {
+            auto const before = std::string_view(text).substr(0, at);
+            auto const line = before.substr(before.rfind('\n') + 1);
+            if (line.contains('#') || line.starts_with("//")) continue;
+            auto name = std::string_view(text).substr(at + kind.size());
+            if (name.starts_with('!')) name.remove_prefix(1);
+            name = name.substr(0, name.find_first_of("@,)'\"#\r\n"));
+            if (name == "lan" && kind == about_addresses) continue;  // needs no data
+            if (auto& names = uses[kind]; names.size() <= most_lists) names.emplace(name);
+        }
+    return uses;
 }
 
-bool has_sites(fs::path const& file, Names const& wanted) {
+bool has_lists(fs::path const& file, Names const& wanted) {
     static FileCache<std::shared_ptr<Names const>> looked_at{10};
     auto const look = [](fs::path const& file) -> Result<std::shared_ptr<Names const>> {
         auto const bytes = TRY(read_bytes(file));
@@ -153,52 +162,40 @@ bool has_sites(fs::path const& file, Names const& wanted) {
             names.insert(ascii_lower(take_field(*list).value_or("")));
         return std::make_shared<Names const>(std::move(names));
     };
-    auto const names = wanted.empty() ? nullptr : looked_at.get(file, look).value_or(nullptr);
-    return !names || std::ranges::includes(*names, wanted);
+    auto const names = looked_at.get(file, look);
+    return names && std::ranges::includes(**names, wanted);
 }
 
-struct GeoDataOfList {
-    std::set<std::string> files;
-    Names sites;  // lists in one of them
-};
-
-// What downloaded lists of rules refer to, by their names.
-std::map<std::string, GeoDataOfList> geo_data_of_lists(Mapping const& config) {
-    bool const uses_lists = core_boolean(config["geodata-mode"]).value_or(false);
-    std::pair<std::string_view, std::string_view> const uses[] = {
-        {"geosite,", geo_data::sites},
-        {"geoip,", uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
-        {"ip-asn,", geo_data::networks}};
+// The core's own copy of a list of rules, or the one of the service's core, which is copied from there only later.
+Result<std::shared_ptr<Uses const>> uses_in_list(std::string_view path) {
     // Each build of a configuration asks, and there can be many large lists.
-    struct Rules {
-        std::vector<std::string_view> kinds;
-        Names sites;
-    };
-    static FileCache<std::shared_ptr<Rules const>> looked_at{100'000};
-    auto const look = [&](fs::path const& file) -> Result<std::shared_ptr<Rules const>> {
-        auto text = ascii_lower(TRY(read_bytes(file)));
-        std::erase(text, ' ');  // the core takes "GEOSITE , cn", too
-        Rules found{.sites = sites_in_rules(text)};
-        for (auto const& [rule, _] : uses)
-            if (text.contains(rule)) found.kinds.push_back(rule);
-        return std::make_shared<Rules const>(std::move(found));
-    };
-    std::map<std::string, GeoDataOfList> needed;
-    auto const core_home = core_home_dir();
-    if (!core_home) return needed;
-    auto const* lists = config["rule-providers"].untagged().mapping();
-    for (auto const& [name, list] : lists ? *lists : Mapping()) {
-        auto const* path = list.untagged()["path"].untagged().text();
-        if (!path || list.untagged()["behavior"].untagged() != Value("classical")) continue;
-        // The service's core has its own, and they are copied from there only later.
-        for (auto const& home : {*core_home, service_core_home(getuid())}) {
-            auto const rules = looked_at.get(home / path->view(), look);
-            if (!rules || (*rules)->kinds.empty()) continue;
-            auto& [files, sites] = needed[core_key_name(name.untagged()).value_or("").str()];
-            sites.insert((*rules)->sites.begin(), (*rules)->sites.end());
-            for (auto const& [rule, file] : uses)
-                if (std::ranges::count((*rules)->kinds, rule) > 0) files.emplace(file);
-        }
+    static FileCache<std::shared_ptr<Uses const>> looked_at{100'000};
+    auto const changed = [](fs::path const& file) { return stamp_of(file).value_or({}).changed; };
+    auto const file =
+        std::ranges::max({TRY(core_home_dir()) / path, service_core_home(getuid()) / path}, {}, changed);
+    return looked_at.get(file, [](fs::path const& file) -> Result<std::shared_ptr<Uses const>> {
+        return std::make_shared<Uses const>(find_uses(TRY(read_bytes(file))));
+    });
+}
+
+// What the sets of rules refer to: by their names, the files, and the lists in these.
+std::map<std::string, std::map<std::string, Names>> geo_data_of_sets(Mapping const& config) {
+    bool const uses_lists = core_boolean(config["geodata-mode"]).value_or(false);
+    std::map<std::string_view, std::string_view> const files{
+        {about_sites, geo_data::sites},
+        {about_addresses, uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
+        {about_networks, geo_data::networks}};
+    std::map<std::string, std::map<std::string, Names>> needed;
+    for (auto const& [name, item] : mapping_in(config["rule-providers"])) {
+        auto const& set = item.untagged();
+        if (set["behavior"].untagged() != Value("classical")) continue;
+        std::string rules;
+        for (auto const& rule : list_in(set["payload"])) rules += fmt::format("{}\n", text_in(rule));
+        auto uses = find_uses(rules);
+        if (auto const path = text_in(set["path"]); !path.empty())
+            if (auto const in_list = uses_in_list(path)) uses = **in_list;
+        for (auto const& [kind, names] : uses)
+            needed[core_key_name(name.untagged()).value_or("").str()].emplace(files.at(kind), names);
     }
     return needed;
 }
@@ -206,23 +203,24 @@ std::map<std::string, GeoDataOfList> geo_data_of_lists(Mapping const& config) {
 }  // namespace
 
 ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
-    auto const lists = geo_data_of_lists(config);
-    auto const folder = lists.empty() ? fs::path() : home_for_check(geo_data_folder(config)).value_or("");
+    auto const sets = geo_data_of_sets(config);
+    auto const folder = sets.empty() ? fs::path() : home_for_check(geo_data_folder(config)).value_or("");
     ListsWithoutGeoData missing;
     if (folder.empty()) return missing;
-    for (auto const& [name, needed] : lists)
-        for (auto const& file : needed.files)
+    for (auto const& [name, files] : sets)
+        for (auto const& [file, lists] : files)
             if (auto const place = find_geo_data(folder, file);
                 look_at_geo_data(place) != GeoDataState::Usable ||
-                (file == geo_data::sites && !has_sites(place, needed.sites)))
+                (file.ends_with(".dat") && !has_lists(place, lists)))
                 missing[name].insert(file);
     return missing;
 }
 
 std::set<std::string> needed_geo_data(Mapping config) {
-    ListsWithoutGeoData lists;
-    for (auto const& [name, needed] : geo_data_of_lists(config)) lists[name] = needed.files;
-    return leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()}, lists);
+    ListsWithoutGeoData needed;
+    for (auto const& [name, files] : geo_data_of_sets(config))
+        for (auto const& [file, _] : files) needed[name].insert(file);
+    return leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()}, needed);
 }
 
 std::set<std::string> leave_out_missing_geo_data(Mapping& config) {

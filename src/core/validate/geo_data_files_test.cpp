@@ -48,7 +48,8 @@ TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
     TemporaryHome home;
     home.write("core/downloads/a", "payload:\n- IP-ASN , 13335,no-resolve\n- GEOSITE,cn\n");
     home.write("core/downloads/b", "GEOIP.example");
-    home.write("core/downloads/d", "GEOSITE,!CN@ads\nAND,((GEOSITE,new),(NETWORK,udp))");
+    home.write("core/downloads/d",
+               "GEOSITE,!CN@ads\t# GEOSITE,gone\n//GEOIP,gone\nAND,((GEOSITE,new),(NETWORK,udp))");
     auto const service_list = service_core_home(getuid()) / "downloads/c";
     std::filesystem::create_directories(service_list.parent_path());
     ASSERT_TRUE(save_file_atomically(service_list, "IP-ASN,13335"));
