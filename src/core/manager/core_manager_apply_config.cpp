@@ -235,7 +235,8 @@ Result<> CoreManager::reload_running_core(Wait const& wait) {
     return reloaded;
 }
 
-// The core reads its configuration and then loads its providers. It downloads nothing else: without geo data, the configuration refers to none, and the page of "external-ui" is ordered apart.
+// The core reads its configuration and then loads its providers. It downloads nothing else: without geo data, the configuration
+// refers to none, and the page of "external-ui" is ordered apart.
 Duration CoreManager::reload_limit() const {
     Duration limit = std::chrono::seconds(30);
     if (auto const next = needs_.config.runtime.latest(); next->config)
