@@ -105,8 +105,8 @@ void take_from_groups(Mapping& config, Names const& left_out) {
     config.set("proxy-groups", std::move(shorter));
 }
 
-// A group connects directly while it has no nodes, as when all with the names that it takes are left out. One that waits for
-// a list may have to download it through itself, so that uses another node instead of refusing everything.
+}  // namespace
+
 void fill_empty_groups(Mapping& config) {
     auto const may_be_empty = [](Value const& group) {
         auto const* members = group.untagged()["proxies"].untagged().list();
@@ -129,8 +129,6 @@ void fill_empty_groups(Mapping& config) {
         if (may_be_empty(group) && group.untagged()["empty-fallback"].untagged().is_null())
             group.edit_untagged().mapping()->set("empty-fallback", *node);
 }
-
-}  // namespace
 
 bool leave_out_nodes(Mapping& config, std::set<std::size_t> const& places) {
     auto const& all = list_in(config["proxies"]);

@@ -2,12 +2,14 @@
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-config-render/leave_out_nodes.h"
 #include "brask-tolmo-config-render/own_access.h"
 #include "brask-tolmo-config-render/profile_keys.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/targets.h"
 #include "brask-tolmo-config-render/tun_check.h"
 #include "brask-tolmo-config-render/tun_dns.h"
+#include "data/content.h"
 #include "data/core_boolean.h"
 
 namespace tolmo {
@@ -116,6 +118,8 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     remove_unused_dashboard(config);
     let_nodes_carry_udp(config);
     prune_proxy_group_references(config);
+    // With lists, it would name a node that may yet be left out.
+    if (mapping_in(config["proxy-providers"]).empty()) fill_empty_groups(config);
     result.node_use.lacks_rules = lacks_rules && lead_rest_to_nodes(config);
     result.node_use.leaves_nodes_unused = leaves_nodes_unused(config);
     sort_config_keys(config);

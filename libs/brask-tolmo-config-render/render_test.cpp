@@ -201,6 +201,18 @@ proxy-groups:
     EXPECT_EQ(path(render_config(inputs, Wait()), "proxy-providers", "mine"), Value("mine.yaml"));
 }
 
+TEST(Render, AGroupWithoutNodesDoesNotConnectDirectly) {
+    RenderInputs inputs;
+    auto const fallback = [&](std::string const& profile) {
+        inputs.profile.config = from_yaml("{proxies: [{name: a, type: ss}], " + profile + "}");
+        return (*render_config(inputs, Wait()).config["proxy-groups"].list())[0]["empty-fallback"];
+    };
+    EXPECT_EQ(fallback("proxy-groups: [{name: G, include-all: true, filter: b}]"), Value("REJECT"));
+    EXPECT_EQ(fallback("proxy-groups: [{name: G, include-all: true, empty-fallback: DIRECT}]"),
+              Value("DIRECT"));
+    EXPECT_EQ(fallback("proxy-groups: [{name: G, proxies: [a]}]"), Value());
+}
+
 TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
     RenderInputs inputs;
     inputs.enable_tun_mode = true;
