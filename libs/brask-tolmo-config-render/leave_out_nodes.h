@@ -13,8 +13,8 @@ namespace tolmo {
 // Expects lowercase keys. Returns false, and changes nothing, if no node would be left.
 bool leave_out_nodes(Mapping& config, std::set<std::size_t> const& places);
 
-// A group connects directly while it has no nodes, as when all with the names that its "filter" takes are left out or have got
-// others. Now it refuses. One that waits for a list may have to download it through itself, so that uses another node instead.
+// By itself, the core connects a group directly while that has no nodes, as when its "filter" takes none. This makes such
+// a group refuse connections. One that waits for a list may have to download it through itself, so it uses another node.
 void fill_empty_groups(Mapping& config);
 
 }  // namespace tolmo

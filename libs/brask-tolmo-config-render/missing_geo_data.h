@@ -30,7 +30,7 @@ inline constexpr std::string_view addresses = "geoip.metadb", addresses_as_list 
 inline constexpr std::array all{sites, addresses, addresses_as_list, networks};
 }  // namespace geo_data
 
-// The missing files that downloaded lists of rules refer to, by the lists' names in "rule-providers".
+// The missing files to which rule sets refer, by the sets' names in "rule-providers".
 using ListsWithoutGeoData = std::map<std::string, std::set<std::string>>;
 
 // Returns which of the missing files the configuration needs. Without any, it stays as it is.

@@ -8,6 +8,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/dashboard.h"
 #include "brask-tolmo-runtime-bundle/providers.h"
+#include "data/content.h"
 #include "data/record.h"
 #include "data/yaml.h"
 
@@ -64,12 +65,10 @@ public:
         return destination;
     }
 
-    // Those that nodes and listeners name, besides the keys of "ssh". Others hold the text itself there.
+    // The files that nodes and listeners name there, besides the keys of "ssh". Other nodes have the certificate's own text.
     void add_certificates(Value const& part) {
-        auto const* list = part.untagged().list();
-        for (auto const& item : list ? *list : List()) add_certificates(item);
-        auto const* fields = part.untagged().mapping();
-        for (auto const& [key, value] : fields ? *fields : Mapping())
+        for (auto const& item : list_in(part)) add_certificates(item);
+        for (auto const& [key, value] : mapping_in(part))
             if (auto const* text = value.untagged().text(); !text)
                 add_certificates(value);
             else if (key == Value("certificate") || key == Value("private-key"))

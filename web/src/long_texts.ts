@@ -1,6 +1,6 @@
-// No text may freeze the window, whoever has sent it. A line of 6000 Khmer letters that ends in "…" takes WebKit half a
-// minute, and long tooltips and options hold up the whole program. So each element is made with texts that can be drawn.
-// Only what is shown is cut: nodes and groups are called by their whole names.
+// Texts from servers can have any length, and must not freeze the window. A line of 6000 Khmer letters that ends in "…"
+// takes WebKit half a minute, and long tooltips and options hold up the whole program. So each element is made with texts
+// that can be drawn. Only what is shown is cut: nodes and groups are called by their whole names.
 import { type ComponentChildren, Fragment, options, type VNode } from "preact";
 
 export const mostInLine = 300;

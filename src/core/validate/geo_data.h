@@ -39,7 +39,8 @@ Result<std::filesystem::path> home_for_check(std::string const& folder);
 // Gives the core's own folder the geo data for this configuration. A core that has run with others must have ended: it
 // keeps in memory what it has loaded, and may still be downloading.
 Result<> use_geo_data(Mapping const& config);
-// Another text once any of these files has changed, whoever has done it. A core that has begun before keeps what it has read.
+// Names, sizes and times of the files that the core uses now. If they differ from those at its start, it needs a restart: it
+// keeps what it has read.
 std::string describe_geo_data_in_use();
 
 }  // namespace tolmo

@@ -28,8 +28,8 @@ GeoDataState look_at_geo_data(std::filesystem::path const& file, std::string_vie
 // What stands in for a missing file.
 std::string empty_geo_data(std::string_view name);
 
-// Looks at the lists of rules that the core has downloaded for a configuration. A file that lacks a list of sites, which these
-// name, counts as missing for them, since the core would pass over that rule.
+// Looks at the rule sets of a configuration, downloaded ones too. A file counts as missing for a set if it lacks a list
+// that the set names, since the core would pass over that rule.
 ListsWithoutGeoData lists_without_geo_data(Mapping const& config);
 
 // All that a configuration refers to, also what is there.
