@@ -134,6 +134,8 @@ TEST_F(DesktopTest, ItIsToldWithoutAWindowThatProvidersAreLoadedOrCanNotBe) {
                    fmt::format(R"(
 proxy-providers: {{{0}: {{type: http, url: "{1}", path: {0}.yaml}}}}
 proxy-groups: [{{name: A, type: select, use: [{0}]}}]
+rule-providers: {{abroad: {{type: http, behavior: domain, format: text, url: "{1}", path: {0}.txt}}}}
+rules: ["RULE-SET,abroad,A", "MATCH,DIRECT"]
 )",
                                name, provider.url("/" + std::string(name))));
     };
@@ -175,11 +177,16 @@ proxy-groups: [{{name: A, type: select, use: [{0}]}}]
 
     click("tray_dashboard");
     until([&] { return window_is_up(); });
-    auto const missing = [&] { return write_json(program->call("get_runtime_state")["missingProviders"]); };
-    EXPECT_EQ(missing(), R"([{"name":"second","reason":"503 Service Unavailable"}])");
+    auto const told_of = [&](std::string_view what) {
+        return write_json(program->call("get_runtime_state")[what]);
+    };
+    EXPECT_EQ(told_of("missingProviders"), R"([{"name":"second","reason":"503 Service Unavailable"}])");
+    EXPECT_EQ(told_of("missingRules"), R"([{"name":"abroad","reason":""}])");
+    EXPECT_EQ(told_of("emptyGroups"), "[]");
     provider.answer({{.body = "proxies: [{name: HK 02, type: socks5, server: a, port: 1}]"}});
     program->call("plugin:mihomo|update_proxy_provider", {{"providerName", "second"}});
-    until([&] { return missing() == "[]"; });
+    program->call("plugin:mihomo|update_rule_provider", {{"providerName", "abroad"}});
+    until([&] { return told_of("missingProviders") == "[]" && told_of("missingRules") == "[]"; });
 }
 
 TEST_F(DesktopTest, PicksReachTheirOwnGroupModeAndProfile) {

@@ -6,6 +6,7 @@
 
 #include <fmt/format.h>
 
+#include "base/ascii_lower.h"
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/rule.h"
@@ -24,6 +25,13 @@ Rule rule_in(Value const& line) {
     return text ? parse_rule(*text, true) : Rule();
 }
 
+// Of "rules" and all "sub-rules". Ends at the first that matches.
+bool any_rule(Mapping const& config, auto const& matches) {
+    auto const& lists = mapping_in(config["sub-rules"]);
+    return any_in(config["rules"], matches) ||
+           std::ranges::any_of(lists, [&](Entry const& list) { return any_in(list.value, matches); });
+}
+
 }  // namespace
 
 bool leaves_nodes_unused(Mapping const& config) {
@@ -33,16 +41,34 @@ bool leaves_nodes_unused(Mapping const& config) {
         auto const rule = rule_in(line);
         return rule.type != "SUB-RULE" && !rule.target.empty() && targets.leads_to_node(rule.target);
     };
-    if (any_in(config["rules"], uses_node)) return false;
-    if (auto const* lists = config["sub-rules"].untagged().mapping())
-        for (auto const& [name, rules] : *lists)
-            if (any_in(rules, uses_node)) return false;
+    if (any_rule(config, uses_node)) return false;
     // The user's own profile may have ports that lead to a node without a rule.
     auto const has_node = [&](Value const& listener) {
         auto const name = core_name(listener.untagged()["proxy"].untagged());
         return name && targets.leads_to_node(*name);
     };
     return !any_in(config["listeners"], has_node) && !any_in(config["tunnels"], has_node);
+}
+
+bool sends_through_nodes(Mapping const& config, std::string_view rule_set) {
+    Targets const targets(config);
+    return any_rule(config, [&](Value const& line) {
+        if (!text_in(line).contains(rule_set)) return false;
+        auto const rule = rule_in(line);
+        bool const is_named = rule.type == "RULE-SET" ? rule.payload == rule_set
+                                                      : ascii_lower(rule.payload).contains("rule-set");
+        return is_named && (rule.type == "SUB-RULE" || targets.leads_to_node(rule.target));
+    });
+}
+
+NameMap<bool> targets_of_rules(Mapping const& config) {
+    NameMap<bool> targets;
+    any_rule(config, [&](Value const& line) {
+        auto const rule = rule_in(line);
+        if (rule.type != "SUB-RULE") targets[rule.target] = true;
+        return false;
+    });
+    return targets;
 }
 
 namespace {

@@ -6,6 +6,9 @@
 // These functions expect lowercase keys.
 #pragma once
 
+#include <string_view>
+
+#include "data/name_map.h"
 #include "data/value.h"
 
 namespace tolmo {
@@ -18,6 +21,12 @@ struct NodeUse {
 };
 
 bool leaves_nodes_unused(Mapping const& config);
+
+// Whether a rule may send what this set of "rule-providers" names through a node.
+bool sends_through_nodes(Mapping const& config, std::string_view rule_set);
+
+// To which the rules lead: a set.
+NameMap<bool> targets_of_rules(Mapping const& config);
 
 // For a subscription without rules, as servers send it for the mode "global". What no rule of the user's takes goes through
 // the first group that begins with a node, or else through a new group of all nodes. Returns whether it has added that.

@@ -34,6 +34,24 @@ TEST(UnusedNodes, AreThoseThatNoRuleLeadsTo) {
         << "no nodes";
 }
 
+TEST(RuleSets, SendThroughNodesWhatARuleGivesThem) {
+    for (auto const& [rule, does] : std::initializer_list<std::pair<std::string_view, bool>>{
+             {"RULE-SET,abroad,G", true},
+             {"RULE-SET,abroad,REJECT", false},
+             {"RULE-SET,abroad 2,G", false},
+             {"DOMAIN,abroad,G", false},
+             {"AND,((NETWORK,tcp),(RULE-SET,abroad)),n", true},
+             {"SUB-RULE,(RULE-SET,abroad),s", true},
+         })
+        EXPECT_EQ(sends_through_nodes(from_yaml(fmt::format("{{proxies: [{{name: n, type: ss}}], "
+                                                            "proxy-groups: [{{name: G, proxies: [n]}}], "
+                                                            "rules: ['{}']}}",
+                                                            rule)),
+                                      "abroad"),
+                  does)
+            << rule;
+}
+
 TEST(ProfilesWithoutRules, LeadAllToTheirNodes) {
     struct Case {
         std::string_view config, last_rule;

@@ -134,8 +134,9 @@ bool is_about_provider(std::string_view log_message) {
     return log_message.contains(R"("payload":"[Provider] )");
 }
 
-std::string provider_failure_in(std::vector<std::string> const& lines, std::string_view provider) {
-    auto const openings = std::array{fmt::format("initial proxy provider {} error: ", provider),
+std::string provider_failure_in(std::vector<std::string> const& lines, std::string_view kind,
+                                std::string_view provider) {
+    auto const openings = std::array{fmt::format("initial {} provider {} error: ", kind, provider),
                                      fmt::format("[Provider] {} pull error: ", provider)};
     for (auto const& line : std::views::reverse(lines))
         if (auto const error = error_in(line))

@@ -30,8 +30,10 @@ std::optional<std::size_t> line_in(std::string_view said);
 // Whether a message of the feed "/logs" is about a list that the core has downloaded, or tried to.
 bool is_about_provider(std::string_view log_message);
 
-// Why the core could not load a list of nodes the last time, from the lines that it has printed. Empty if none says so.
-std::string provider_failure_in(std::vector<std::string> const& lines, std::string_view provider);
+// Why the core could not load a list of nodes ("proxy") or rules ("rule") the last time, from the lines that it has printed.
+// Empty if none says so.
+std::string provider_failure_in(std::vector<std::string> const& lines, std::string_view kind,
+                                std::string_view provider);
 
 // Which node the core refuses, counted from 0: "proxy 12: …". Takes what a fault has as "said", too, and holds only for a
 // configuration without names that may look the same.

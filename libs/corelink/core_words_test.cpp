@@ -84,17 +84,20 @@ TEST(CoreWords, AListOfNodesIsToldInTheLogAsNoConnectionIs) {
         R"({"type":"info","payload":"[TCP] 127.0.0.1:5 --> a.example:443 match Match using [Provider] 1"})"));
 }
 
-TEST(CoreWords, TheLastReasonCountsWhyAListOfNodesIsMissing) {
+TEST(CoreWords, TheLastReasonCountsWhyAListIsMissing) {
     std::vector<std::string> lines{
         R"(time="…" level=error msg="initial proxy provider A error: Get \"https://***\": EOF")",
         R"(time="…" level=error msg="initial proxy provider AB error: 404 Not Found")",
         R"(time="…" level=error msg="initial rule provider A error: 500 Internal Server Error")",
     };
-    EXPECT_EQ(provider_failure_in(lines, "A"), R"(Get "https://***": EOF)");
+    EXPECT_EQ(provider_failure_in(lines, "proxy", "A"), R"(Get "https://***": EOF)");
     lines.push_back(R"(time="…" level=error msg="[Provider] A pull error: 403 Forbidden")");
     lines.push_back(R"(time="…" level=info msg="[TCP] a --> b using G[A]")");
-    EXPECT_EQ(provider_failure_in(lines, "A"), "403 Forbidden");
-    EXPECT_EQ(provider_failure_in(lines, "B"), "");
+    EXPECT_EQ(provider_failure_in(lines, "proxy", "A"), "403 Forbidden");
+    EXPECT_EQ(provider_failure_in(lines, "proxy", "B"), "");
+    lines.pop_back();
+    lines.pop_back();
+    EXPECT_EQ(provider_failure_in(lines, "rule", "A"), "500 Internal Server Error");
 }
 
 }  // namespace

@@ -123,12 +123,12 @@ Result<Payload> run_row(CommandCall const& call) {
     if (!reader.problem().empty()) return BadCall{reader.problem()};
 
     if (page) return ipc::to_payload(call.services.get<Feeds>().open(row, arguments, *page, call.wait));
-    if (row.command == "update_proxy_provider")
-        TRY(hand_over_list(call, "proxy-providers", arguments["providerName"]));
-    if (row.command == "update_rule_provider")
-        TRY(hand_over_list(call, "rule-providers", arguments["providerName"]));
+    bool const updates_nodes = row.command == "update_proxy_provider";
+    bool const updates_rules = row.command == "update_rule_provider";
+    if (updates_nodes) TRY(hand_over_list(call, "proxy-providers", arguments["providerName"]));
+    if (updates_rules) TRY(hand_over_list(call, "rule-providers", arguments["providerName"]));
     auto answer = TRY(call.services.get<Mihomo>().ask(row, arguments, call.wait));
-    if (row.command == "update_proxy_provider") call.services.get<ProviderWatch>().on_list_updated();
+    if (updates_nodes || updates_rules) call.services.get<ProviderWatch>().on_list_updated();
     if (changes_groups(row.command)) call.services.get<Tray>().refresh_soon();
     if (!row.for_page.convert) return Payload();
     return Payload{TRY(row.for_page.convert(answer).context("error decoding response body"))};

@@ -65,7 +65,19 @@ struct LostNode {
     };
 };
 
-// A list of nodes that the core could not load.
+// A group in use that has no nodes.
+struct EmptyGroup {
+    std::string name;
+    bool refuses = false;  // otherwise it connects directly
+
+    bool operator==(EmptyGroup const&) const = default;
+    static constexpr auto fields = std::array{
+        field<&EmptyGroup::name>("name"),
+        field<&EmptyGroup::refuses>("refuses"),
+    };
+};
+
+// A list of nodes or rules that the core could not load.
 struct MissingProvider {
     std::string name;
     std::string reason;  // in the core's words; empty if they are not known
@@ -102,7 +114,9 @@ struct RunFacts {
     std::optional<std::string> missing_chain_node;
     bool nodes_unused = false;
     std::vector<LostNode> lost_nodes;
+    std::vector<EmptyGroup> empty_groups;
     std::vector<MissingProvider> missing_providers;
+    std::vector<MissingProvider> missing_rules;
     std::optional<MissingGeoData> missing_geo_data;
 };
 
@@ -157,8 +171,12 @@ struct RunStateView : RunFacts {
             " The profile has nodes, but none of its rules leads to one."),
         field<&RunStateView::lost_nodes>().doc(
             " The user has chosen these nodes, but the profile no longer has them."),
+        field<&RunStateView::empty_groups>().doc(
+            " Their filters take none of the nodes. Empty while these are still missing."),
         field<&RunStateView::missing_providers>().doc(
             " Without these, some groups have no nodes and connect directly."),
+        field<&RunStateView::missing_rules>().doc(
+            " They would send sites through a node that the other rules may connect directly."),
         field<&RunStateView::missing_geo_data>().doc(" The profile's rules by country don't count yet."),
     };
 };

@@ -708,6 +708,11 @@ export type DownloadEvent =
     | { event: "Finished" }
     | { event: "Installing" };
 
+export interface EmptyGroup {
+    name: string;
+    refuses: boolean;
+}
+
 /** Operation associated with a pending failure. */
 export type FailedOperation =
     | "systemProxyEnable"
@@ -1378,8 +1383,12 @@ export interface RunStateView {
     nodesUnused: boolean;
     /** The user has chosen these nodes, but the profile no longer has them. */
     lostNodes: LostNode[];
+    /** Their filters take none of the nodes. Empty while these are still missing. */
+    emptyGroups: EmptyGroup[];
     /** Without these, some groups have no nodes and connect directly. */
     missingProviders: MissingProvider[];
+    /** They would send sites through a node that the other rules may connect directly. */
+    missingRules: MissingProvider[];
     /** The profile's rules by country don't count yet. */
     missingGeoData: MissingGeoData | null;
 }

@@ -4,14 +4,16 @@
 
 #include <fmt/ranges.h>
 
+#include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/missing_geo_data.h"
+#include "brask-tolmo-config-render/unused_nodes.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/manager/dashboard_download.h"
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
 #include "core/selection/chosen_nodes.h"
-#include "core/selection/group_nodes.h"
+#include "core/selection/empty_groups.h"
 #include "core/service/service_core.h"
 #include "corelink/core_words.h"
 #include "corelink/feeds.h"
@@ -96,11 +98,13 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
         auto const providers = find_providers();
         // The log is opened before the groups are looked at, and they are after the providers. Otherwise a list that comes in
         // between would go unnoticed.
-        auto log = providers.empty() ? std::nullopt : open_log(current);
+        bool const has_nodes_to_load = loads_nodes(providers);
+        auto log = has_nodes_to_load ? open_log(current) : std::nullopt;
         auto missing = find_missing(providers, current);
         needs_.chosen_nodes.look_soon();
         if (was_shown || loads_something) needs_.refresh_tray();
-        if (!providers.empty() || (runtime->config && has_group_to_follow(*runtime->config)))
+        if (has_nodes_to_load || !missing.empty() ||
+            (runtime->config && has_group_to_follow(*runtime->config)))
             follow_nodes(load.core, std::move(missing), std::move(log), current);
     }
 }
@@ -129,11 +133,15 @@ std::optional<http::WebSocket> ProviderWatch::open_log(Wait const& current) cons
     return log ? std::optional(log.take()) : std::nullopt;
 }
 
-// The log has a line for each connection, so it is read only while lists are missing.
+bool ProviderWatch::loads_nodes(std::vector<Provider> const& providers) {
+    return std::ranges::count(providers, Kind::Nodes, &Provider::kind) > 0;
+}
+
+// The log has a line for each connection, so it is read only while lists of nodes are missing. One of rules may stay so for good.
 void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing,
                                  std::optional<http::WebSocket> log, Wait const& current) {
     for (auto pause = first_pause;; pause = std::min(pause + pause / 4, longest_pause)) {
-        if (missing.empty()) log.reset();
+        if (!loads_nodes(missing)) log.reset();
         Wait const next_look(current, missing.empty() ? longest_pause : pause);
         if (!log || !wait_for_list(*log, next_look)) wait_for_another_network(next_look);
         if (current.ended() || needs_.run_state.readiness() != core) return;
@@ -162,52 +170,76 @@ std::vector<ProviderWatch::Provider> ProviderWatch::find_providers() const {
     std::vector<Provider> found;
     auto const runtime = needs_.config.runtime.latest();
     if (!runtime->config) return found;
-    for (auto const& [key, provider] : providers_to_load(*runtime->config, "proxy-providers"))
-        if (auto const* name = key.untagged().text())
-            found.push_back({name->str(), provider["url"].is_null() ? provider["path"] : provider["url"]});
+    for (auto const& [kind, section] :
+         {std::pair(Kind::Nodes, "proxy-providers"), {Kind::Rules, "rule-providers"}})
+        for (auto const& [key, provider] : providers_to_load(*runtime->config, section))
+            if (auto name = core_key_name(key.untagged()))
+                found.push_back(
+                    {kind, name->str(), provider["url"].is_null() ? provider["path"] : provider["url"]});
     return found;
 }
 
-// Returns those without nodes, and tells of them. Without an answer, the core may be busy.
+// Returns those without nodes or rules, and tells of them. Without an answer, the core may be busy.
 std::vector<ProviderWatch::Provider> ProviderWatch::find_missing(std::vector<Provider> const& providers,
                                                                  Wait const& wait) {
     std::vector<Provider> missing, empty;
+    bool const has_rules = std::ranges::count(providers, Kind::Rules, &Provider::kind) > 0;
+    auto const rules = has_rules ? needs_.core.get_rule_providers(wait) : corelink::RuleProviders();
     for (auto const& provider : providers) {
-        auto const answer = needs_.core.get_proxy_provider_by_name(provider.name, wait);
-        if (answer && !answer->proxies.empty()) {
+        bool is_answered = false, is_there = false;
+        if (provider.kind == Kind::Nodes) {
+            auto const answer = needs_.core.get_proxy_provider_by_name(provider.name, wait);
+            is_answered = answer.ok();
+            is_there = answer && !answer->proxies.empty();
+        } else if (rules) {
+            auto const* list = rules->providers.find(provider.name);
+            is_answered = true;
+            is_there = list && !list->updated_at.view().starts_with("0001-");  // never
+        }
+        if (is_there) {
             std::erase_if(told_, [&](Told const& told) { return told.provider == provider; });
             continue;
         }
         missing.push_back(provider);
-        if (answer || std::ranges::count(told_, provider, &Told::provider) > 0) empty.push_back(provider);
+        if (is_answered || std::ranges::count(told_, provider, &Told::provider) > 0)
+            empty.push_back(provider);
     }
     tell_of_missing(empty, wait);
     return missing;
 }
 
-// While all groups have other nodes, the user needn't hear of it.
-void ProviderWatch::tell_of_missing(std::vector<Provider> const& missing, Wait const& wait) {
-    auto& run_state = needs_.run_state;
-    if (missing.empty()) return run_state.set<&RunFacts::missing_providers>({});
-    auto const groups = needs_.core.get_groups(wait);
-    if (!groups) return;
+// Only of those without which something may connect directly that would go through a node.
+void ProviderWatch::tell_of_missing(std::vector<Provider> missing, Wait const& wait) {
     auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
-    if (!has_group_without_nodes(*groups, config)) return run_state.set<&RunFacts::missing_providers>({});
+    if (loads_nodes(missing)) {
+        auto const groups = needs_.core.get_groups(wait);
+        if (!groups) return;
+        if (!has_group_without_nodes(*groups, config))
+            std::erase_if(missing, [](Provider const& one) { return one.kind == Kind::Nodes; });
+    }
+    std::erase_if(missing, [&](Provider const& one) {
+        return one.kind == Kind::Rules && !sends_through_nodes(config, one.name);
+    });
 
-    auto const printed = get_core_logs(run_state, needs_.output, needs_.service_core, wait);
-    std::vector<MissingProvider> reasons;
+    auto& run_state = needs_.run_state;
+    auto const printed = missing.empty() ? std::vector<std::string>()
+                                         : get_core_logs(run_state, needs_.output, needs_.service_core, wait);
+    std::vector<MissingProvider> nodes, rules;
     std::vector<std::string> untold;
     for (auto const& provider : missing) {
         auto told = std::ranges::find(told_, provider, &Told::provider);
         if (told == told_.end()) {
-            untold.push_back(provider.name);
+            if (provider.kind == Kind::Nodes) untold.push_back(provider.name);
             told = told_.insert(told, {provider, ""});
         }
-        if (auto reason = corelink::provider_failure_in(printed, provider.name); !reason.empty())
+        bool const has_nodes = provider.kind == Kind::Nodes;
+        if (auto reason = corelink::provider_failure_in(printed, has_nodes ? "proxy" : "rule", provider.name);
+            !reason.empty())
             told->reason = std::move(reason);
-        reasons.push_back({provider.name, told->reason});
+        (has_nodes ? nodes : rules).push_back({provider.name, told->reason});
     }
-    run_state.set<&RunFacts::missing_providers>(std::move(reasons));
+    run_state.set<&RunFacts::missing_providers>(std::move(nodes));
+    run_state.set<&RunFacts::missing_rules>(std::move(rules));
     if (!untold.empty())
         needs_.events.notify_if_page_is_hidden(
             {DesktopNotice::ProvidersNotLoaded, {{"names", fmt::format("{}", fmt::join(untold, ", "))}}});

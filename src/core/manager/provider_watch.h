@@ -6,7 +6,8 @@
 //     providers.on_reload_ended();
 //
 // Groups whose providers could not be loaded connect directly. If there are any, the run state names the missing providers
-// and says why, and a desktop notification tells of each, once until it has been loaded. As soon as the core's log tells of
+// and says why, and a desktop notification tells of each, once until it has been loaded. It also names missing lists of rules
+// that would send something through a node. As soon as the core's log tells of
 // its nodes, the groups get them, and tray and page are refreshed. Every minute the chosen nodes are looked at, since the core
 // updates its providers by itself, and also after each change of the network, since Fallback groups drop nodes in an outage.
 #pragma once
@@ -58,11 +59,15 @@ private:
         Phase phase;
         Readiness core;
     };
+    enum class Kind : std::uint8_t { Nodes, Rules };
     struct Provider {
+        Kind kind;
         std::string name;
         Value source;  // address or file: another profile may use the name too
         bool operator==(Provider const&) const = default;
     };
+
+    static bool loads_nodes(std::vector<Provider> const& providers);
 
     void follow(Phase phase);
     void run(Load const& load, Wait const& current);
@@ -74,7 +79,7 @@ private:
     static bool wait_for_list(http::WebSocket& log, Wait const& wait);
     std::vector<Provider> find_providers() const;
     std::vector<Provider> find_missing(std::vector<Provider> const& providers, Wait const& wait);
-    void tell_of_missing(std::vector<Provider> const& missing, Wait const& wait);
+    void tell_of_missing(std::vector<Provider> missing, Wait const& wait);
 
     Needs const needs_;
     struct Told {

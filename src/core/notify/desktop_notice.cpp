@@ -29,6 +29,7 @@ constexpr TextKeys text_keys[] = {
     {"coreStopped.title", "coreStopped.body"},
     {"coreStopped.title", "coreStopped.direct"},
     {"dashboardToggled.title", "dashboardToggled.body"},
+    {"nodeSwitchFailed.title", "groupsEmpty.body"},
     {"lightweightModeEntered.title", "lightweightModeEntered.body"},
     {"lightweightModeEntered.title", "lightweightModeEntered.withoutTray"},
     {"menuItemMissing.title", "menuItemMissing.body"},

@@ -25,6 +25,7 @@ struct DesktopNotice {
         CoreStopped,
         CoreStoppedAllDirect,  // programs that went through it now connect directly
         DashboardToggled,
+        GroupsEmpty,
         LightweightModeEntered,
         LightweightModeWithoutTray,
         MenuItemMissing,

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <functional>
 
+#include <fmt/ranges.h>
+
 #include "base/parallel.h"
 #include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-faults/fault.h"
@@ -11,6 +13,7 @@
 #include "config/profile_list.h"
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
+#include "core/selection/empty_groups.h"
 #include "core/selection/group_nodes.h"
 #include "core/selection/lost_nodes.h"
 #include "core/selection/open_connections.h"
@@ -92,8 +95,7 @@ Result<> ChosenNodes::choose(Wait const& wait, std::string const& group, std::st
             if (!told) return told.failure();
             told_[Text(group)] = node;
             profile = profile_in_core(wait);
-            if (!needs_.config.runtime.latest()->missing_geo_data.empty())
-                look_soon();  // the stand-in group follows
+            look_soon();  // it may be a group without nodes, and the stand-in group for missing geo data follows
         } else {
             bool const is_there = told_for_ == current_load() && !is_unanswered(told.failure());
             if (is_there || wait.ended()) return told.failure();
@@ -200,7 +202,8 @@ void ChosenNodes::look(Wait const& wait) {
     auto const change = needs_.config.begin_change(wait);
     if (!change) return;
     keep_choices_of_panels(wait);
-    if (auto const edits = needs_.config.profiles.lock_edits(wait)) tell_groups(*edits, wait);
+    auto const edits = needs_.config.profiles.lock_edits(wait);
+    if (auto const groups = edits ? tell_groups(*edits, wait) : std::nullopt) report_empty_groups(*groups);
 }
 
 // A Fallback group drops its node during an outage, and the core's next test of that can be minutes away. The core keeps the
@@ -228,24 +231,26 @@ bool ChosenNodes::core_has_loaded(Wait const& wait) const {
     return is_hidden || needs_.core.has_loaded(wait).value_or(false);
 }
 
-void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
+std::optional<corelink::Groups> ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
     auto const load = current_load();
     auto const runtime = needs_.config.runtime.latest();
     auto const& problem = runtime->profile_problem;
     // Without the profile, the core has none of its groups.
-    if (!load.core.is_ready() || (problem && problem->kind != ProfileProblemKind::UpdateRefused)) return;
+    if (!load.core.is_ready() || (problem && problem->kind != ProfileProblemKind::UpdateRefused))
+        return std::nullopt;
     bool const is_other_profile = load.core == told_for_.core && load.profile != told_for_.profile;
     // The core refuses connections until then. If that takes longer, look() is called afterwards.
     if (load != told_for_ &&
         !retry_until_done({.attempts = 50, .delay = 20ms}, wait, [&] { return core_has_loaded(wait); }))
-        return;
+        return std::nullopt;
     auto id = id_of_load(wait);
     bool const is_new = load != told_for_ || id != told_id_;
     bool has_changed = is_new;
     auto groups = needs_.core.get_groups(wait);
     if (!groups) {
         if (is_unanswered(groups.failure())) needs_.on_silent_groups();
-        return log_debug(category, "mihomo proxies are not ready yet: {}", groups.failure().message());
+        log_debug(category, "mihomo proxies are not ready yet: {}", groups.failure().message());
+        return std::nullopt;
     }
     if (is_new) told_.clear();
 
@@ -279,14 +284,14 @@ void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
     // A Fallback group answers only once it has tested the node.
     for_each_in_parallel(needs_.pool, orders,
                          [&](Order& order) { order.told = tell(order.group, order.node, wait); });
-    if (wait.ended()) return;
+    if (wait.ended()) return std::nullopt;
     for (auto const& [group, node, told] : orders) {
         if (told) {
             told_[group] = node;
             log_info(category, "Selected node for proxy: {}, node: {}", group, node);
         } else {
             log_error(category, "{}", told.failure().full());
-            if (is_unanswered(told.failure())) return;
+            if (is_unanswered(told.failure())) return std::nullopt;
         }
     }
     if (!orders.empty()) {
@@ -298,9 +303,11 @@ void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
     told_for_ = load;
     told_id_ = std::move(id);
     report_lost_nodes(*groups);
-    if (!has_changed && orders.empty()) return;
-    needs_.connections.end(is_other_profile ? OpenConnections::AllButLocal : OpenConnections::Misrouted);
-    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (has_changed || !orders.empty()) {
+        needs_.connections.end(is_other_profile ? OpenConnections::AllButLocal : OpenConnections::Misrouted);
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    }
+    return groups.take();
 }
 
 // A group drops its fixed node for good when a panel tests the group, and a Fallback group also once a test of the node fails,
@@ -328,6 +335,22 @@ void ChosenNodes::report_lost_nodes(corelink::Groups const& groups) {
         for (auto const& [group, node, used] : lost)
             log_warn(category, "the group {} has no node {} any more and uses {}", group, node, used);
     needs_.run_state.set<&RunFacts::lost_nodes>(std::move(lost));
+}
+
+// While a list of nodes can't be loaded, the user is told of that instead.
+void ChosenNodes::report_empty_groups(corelink::Groups const& groups) {
+    auto const state = needs_.run_state.snapshot_run_state();
+    std::vector<EmptyGroup> empty;
+    if (state.missing_providers.empty())
+        empty = find_empty_groups(groups, needs_.config.runtime.latest()->config.value_or(Mapping()),
+                                  needs_.config.core_config.latest()->get_mode().value_or("rule").view());
+    std::vector<std::string> direct;
+    for (auto const& group : empty)
+        if (!group.refuses && !std::ranges::count(state.empty_groups, group)) direct.push_back(group.name);
+    if (!direct.empty())
+        needs_.events.notify_if_page_is_hidden(
+            {DesktopNotice::GroupsEmpty, {{"names", fmt::format("{}", fmt::join(direct, ", "))}}});
+    needs_.run_state.set<&RunFacts::empty_groups>(std::move(empty));
 }
 
 }  // namespace tolmo

@@ -76,7 +76,8 @@ private:
 
     void look(Wait const& wait);
     void test_dropped_nodes(Wait const& wait) const;
-    void tell_groups(Edits const&, Wait const& wait);
+    // Returns the groups as they are now, unless the core has none of the profile or is silent.
+    std::optional<corelink::Groups> tell_groups(Edits const&, Wait const& wait);
     bool has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const;
     Result<> tell(std::string_view group, std::string_view node, Wait const& wait) const;
     bool is_fallback(std::string_view group) const;
@@ -85,6 +86,7 @@ private:
     bool remember(IProfiles& profiles, Text const& profile, std::string_view group,
                   std::string_view node) const;
     void report_lost_nodes(corelink::Groups const& groups);
+    void report_empty_groups(corelink::Groups const& groups);
 
     Needs const needs_;
     // The lock for edits of the list of profiles guards these too, and is held while the core is told. So the core never

@@ -74,20 +74,6 @@ bool uses_former_node(Proxy const& group) {
     return group.type == ProxyType::URLTest && group.now && !has_member(group, *group.now);
 }
 
-bool has_group_without_nodes(Groups const& groups, Mapping const& config) {
-    auto const is_built_in = [](Text const& member) {
-        return std::ranges::count(builtin_targets, member.view()) > 0;
-    };
-    auto const* configured = config["proxy-groups"].untagged().list();
-    for (auto const& one : configured ? *configured : List()) {
-        if (!has_unnamed_members(one.untagged())) continue;
-        auto const name = core_name(one.untagged()["name"].untagged());
-        auto const* group = name ? find_group(groups, *name) : nullptr;
-        if (group && group->all && std::ranges::all_of(*group->all, is_built_in)) return true;
-    }
-    return false;
-}
-
 bool has_member(Proxy const& group, Text const& name) {
     return group.all && std::ranges::count(*group.all, name) > 0;
 }

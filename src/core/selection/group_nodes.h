@@ -39,9 +39,6 @@ Text choice_in(corelink::Proxy const& group);
 // found, and before its first list comes that is a direct connection.
 bool uses_former_node(corelink::Proxy const& group);
 
-// Whether a group that takes nodes from lists has none, and so connects directly. `config` is what the core runs with.
-bool has_group_without_nodes(corelink::Groups const& groups, Mapping const& config);
-
 bool has_member(corelink::Proxy const& group, Text const& name);
 corelink::Proxy const* find_group(corelink::Groups const& groups, Text const& name);
 

@@ -51,27 +51,6 @@ proxy-groups:
         EXPECT_EQ(node_for(*find_group(all, name), chosen, defaults).value_or("-"), node) << name;
 }
 
-TEST(GroupNodes, AGroupLacksThemIfItsListsGaveNone) {
-    auto const all = groups(R"(
-- {name: Main, type: Selector, all: [Auto, DIRECT], now: Auto}
-- {name: Auto, type: URLTest, all: [a], now: a}
-- {name: Home, type: Selector, all: [DIRECT, REJECT], now: DIRECT}
-- {name: Empty, type: LoadBalance, all: [COMPATIBLE]}
-- {name: Late, type: Selector, all: [DIRECT], now: DIRECT}
-)");
-    for (auto const& [group, lacks] : std::initializer_list<std::pair<std::string_view, bool>>{
-             {"{name: Main, use: [p], proxies: [Auto, DIRECT]}", false},
-             {"{name: Auto, use: [p]}", false},
-             {"{name: Home, proxies: [DIRECT, REJECT]}", false},
-             {"{name: Gone, use: [p]}", false},
-             {"{name: Empty, include-all-providers: true}", true},
-             {"{name: Late, use: [p], proxies: [DIRECT]}", true},
-         }) {
-        auto const config = read_yaml(fmt::format("proxy-groups: [{}]", group));
-        EXPECT_EQ(has_group_without_nodes(all, *config->mapping()), lacks) << group;
-    }
-}
-
 TEST(GroupNodes, TheStandInFollowsTheUsersChoice) {
     auto const config =
         *read_yaml("proxy-groups: [{name: Ads}, {name: Auto}, {name: Main}, {name: Video}]")->mapping();

@@ -21,7 +21,7 @@ import { Progress } from "../parts/layout.tsx";
 import { Message } from "../parts/message.tsx";
 import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
 import { currentProfile, nameOf } from "../profiles.ts";
-import type { ClosedListener, CoreUpgradeProgress, LostNode, MissingGeoData, MissingProvider, PendingFailure, ProfileProblem, RunStateView } from "../program.ts";
+import type { ClosedListener, CoreUpgradeProgress, EmptyGroup, LostNode, MissingGeoData, MissingProvider, PendingFailure, ProfileProblem, RunStateView } from "../program.ts";
 import { go } from "../route.ts";
 import { coreIsSilent, coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, startAwaitsService, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
@@ -51,6 +51,8 @@ export function Banners() {
             )}
             {state && state.lostNodes.length > 0 && coreRuns.value && usesProfile(state) && <NodesLost nodes={state.lostNodes} />}
             {state && state.missingProviders.length > 0 && coreRuns.value && !state.loadingProviders && <ProvidersMissing providers={state.missingProviders} />}
+            {state && state.missingRules.length > 0 && coreRuns.value && !state.loadingProviders && <RulesMissing providers={state.missingRules} />}
+            {state && coreRuns.value && usesProfile(state) && <GroupsEmpty groups={state.emptyGroups} />}
             {state?.closedListeners.map((closed) => <PortUnavailable key={closed.listener} {...closed} />)}
             {pendingFailures.value.answer?.filter(isOpen).map((failure) => <ProxyFailure key={failure.code} failure={failure} />)}
         </Docked>
@@ -62,6 +64,7 @@ const usesProfile = ({ profileProblem }: RunStateView) => (profileProblem?.kind 
 // That the core wasn't ready is old news once it runs, and has a banner of its own before.
 const isOpen = ({ code }: PendingFailure) => code !== "SYSPROXY_CORE_NOT_READY" || (coreRuns.value && settings.value.enable_system_proxy);
 
+const ProxiesButton = () => <Button onClick={() => go("/proxies")}>{t("proxies")}</Button>;
 const ServiceButton = () => <Button onClick={() => openServiceDialog()}>{t("open_service")}</Button>;
 const RestartButton = () => <Button failure={t("restart_core_failed")} onClick={restartCore}>{t("restart_core")}</Button>;
 
@@ -151,15 +154,35 @@ function NodesLost({ nodes }: { nodes: LostNode[] }) {
     const [first, ...others] = nodes.map((lost) => t("node_lost", { ...lost }));
     return (
         <Message tone="warning" text={first!} reason={others.join("\n")}>
-            <Button onClick={() => go("/proxies")}>{t("proxies")}</Button>
+            <ProxiesButton />
         </Message>
     );
 }
 
-function ProvidersMissing({ providers }: { providers: MissingProvider[] }) {
-    const reasons = providers.filter(({ reason }) => reason).map(({ name, reason }) => `${name}: ${reason}`);
+const namesOf = (all: { name: string }[]) => all.map(({ name }) => name).join(", ");
+const reasonsOf = (providers: MissingProvider[]) => providers.filter(({ reason }) => reason).map(({ name, reason }) => `${name}: ${reason}`).join("\n");
+
+function RulesMissing({ providers }: { providers: MissingProvider[] }) {
     return (
-        <Message tone="warning" text={t("providers_missing", { names: providers.map(({ name }) => name).join(", ") })} reason={reasons.join("\n")}>
+        <Message tone="warning" text={t("rules_missing", { names: namesOf(providers) })} reason={reasonsOf(providers)}>
+            <Button onClick={() => go("/rules")}>{t("rules")}</Button>
+        </Message>
+    );
+}
+
+function GroupsEmpty({ groups }: { groups: EmptyGroup[] }) {
+    const [refusing, direct] = [true, false].map((refuses) => groups.filter((group) => group.refuses === refuses));
+    return (
+        <>
+            {direct!.length > 0 && <Message tone="warning" text={t("groups_direct", { names: namesOf(direct!) })}><ProxiesButton /></Message>}
+            {refusing!.length > 0 && <Message tone="warning" text={t("groups_refuse", { names: namesOf(refusing!) })}><ProxiesButton /></Message>}
+        </>
+    );
+}
+
+function ProvidersMissing({ providers }: { providers: MissingProvider[] }) {
+    return (
+        <Message tone="warning" text={t("providers_missing", { names: namesOf(providers) })} reason={reasonsOf(providers)}>
             <Button onClick={() => openDialog(<ProvidersDialog />)}>{t("providers")}</Button>
         </Message>
     );

@@ -1,0 +1,77 @@
+#include "core/selection/empty_groups.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-config-render/keys.h"
+#include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-config-render/unused_nodes.h"
+#include "data/content.h"
+
+namespace tolmo {
+
+namespace {
+
+using Members = std::vector<Text>;
+
+// Calls it with the members of each group that may take more nodes than it names.
+void for_each_open_group(corelink::Groups const& groups, Mapping const& config, auto const& look) {
+    NameMap<Members const*> members;
+    for (auto const& group : groups.proxies)
+        if (group.all) members[group.name] = &*group.all;
+    for (auto const& group : list_in(config["proxy-groups"])) {
+        if (!has_unnamed_members(group.untagged())) continue;
+        auto const name = core_name(group.untagged()["name"].untagged());
+        if (auto const* found = name ? members.find(*name) : nullptr) look(*name, **found);
+    }
+}
+
+// From here on, what the groups use.
+void follow(std::vector<Text> open, corelink::Groups const& groups, NameMap<bool>& used) {
+    NameMap<corelink::Proxy const*> by_name;
+    for (auto const& group : groups.proxies) by_name[group.name] = &group;
+    while (!open.empty()) {
+        auto const name = std::move(open.back());
+        open.pop_back();
+        auto const* group = by_name.find(name);
+        if (!group || std::exchange(used[name], true)) continue;
+        if ((*group)->now)
+            open.push_back(*(*group)->now);
+        else if ((*group)->all)  // it spreads connections over all
+            open.insert(open.end(), (*group)->all->begin(), (*group)->all->end());
+    }
+}
+
+}  // namespace
+
+std::vector<EmptyGroup> find_empty_groups(corelink::Groups const& groups, Mapping const& config,
+                                          std::string_view mode) {
+    std::vector<EmptyGroup> empty;
+    for_each_open_group(groups, config, [&](Text const& name, Members const& members) {
+        if (members == Members{"COMPATIBLE"} || members == Members{"REJECT"})
+            empty.push_back({name.str(), members.front() == "REJECT"});
+    });
+    if (empty.empty() || mode == "direct") return {};
+    std::vector<Text> open{"GLOBAL"};
+    if (mode != "global") {
+        open.clear();
+        for (auto const& [target, _] : targets_of_rules(config)) open.push_back(target);
+    }
+    NameMap<bool> used;  // a set
+    follow(std::move(open), groups, used);
+    std::erase_if(empty, [&](EmptyGroup const& one) { return !used.contains(one.name); });
+    return empty;
+}
+
+bool has_group_without_nodes(corelink::Groups const& groups, Mapping const& config) {
+    bool has_any = false;
+    for_each_open_group(groups, config, [&](Text const&, Members const& members) {
+        has_any |= std::ranges::all_of(members, [](Text const& member) {
+            return std::ranges::count(builtin_targets, member.view()) > 0;
+        });
+    });
+    return has_any;
+}
+
+}  // namespace tolmo
