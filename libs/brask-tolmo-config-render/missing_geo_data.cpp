@@ -1,5 +1,6 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/ascii_lower.h"
@@ -157,13 +158,17 @@ private:
         // A profile that was copied from the core's configuration has one, too.
         std::erase_if(groups.edit(),
                       [](Value const& group) { return text_in(group.untagged()["name"]) == stand_in_name; });
-        groups.append(Mapping{{"name", stand_in_name},
-                              {"type", "url-test"},
-                              {"hidden", true},
-                              {"include-all", true},
-                              {"exclude-type", "direct|reject|dns|rematch"},
-                              {"url", "http://www.gstatic.com/generate_204"},
-                              {"interval", 300}});
+        Mapping group{{"name", stand_in_name},
+                      {"type", "url-test"},
+                      {"hidden", true},
+                      {"include-all", true},
+                      {"exclude-type", "direct|reject|dns|rematch"},
+                      {"url", "http://www.gstatic.com/generate_204"},
+                      {"interval", 300}};
+        auto const& nodes = list_in(whole_["proxies"]);
+        if (auto const vpn = std::ranges::find_if(nodes, has_own_interface); vpn != nodes.end())
+            group.set("empty-fallback", vpn->untagged()["name"]);
+        groups.append(std::move(group));
         config_.set("proxy-groups", groups);
         return stand_in_name;
     }

@@ -107,6 +107,13 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses});
     EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
+
+    auto vpn = from_yaml(
+        "{proxies: [{name: eth, type: direct}, {name: VPN, type: direct, interface-name: "
+        "wg0}], rules: ['GEOSITE,x,VPN', 'MATCH,DIRECT']}");
+    (void)leave_out_geo_data(vpn, {geo_data::sites});
+    EXPECT_EQ((*vpn["proxy-groups"].list())[0]["empty-fallback"], "VPN");
+    EXPECT_EQ((*vpn["rules"].list())[2], "MATCH,Until the geo data are there");
 }
 
 // The settings for names, with "LOCAL" for the names that aren't public.

@@ -1,5 +1,7 @@
 #include "brask-tolmo-config-render/render.h"
 
+#include <cmath>
+
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/leave_out_nodes.h"
@@ -61,6 +63,15 @@ void make_tun_work(Mapping& config, std::vector<std::string>& left_out) {
     let_rules_by_name_count(config);
 }
 
+// The core shows a 0 there until it has tried all lists, and Mihomo::has_loaded() relies on that. As a setting, it stands
+// for no updates.
+void show_when_loaded(Mapping& config) {
+    auto const hours = config["geo-update-interval"].untagged().number();
+    if (!hours || std::abs(*hours) >= 1) return;
+    config.remove_in_order("geo-update-interval");
+    config.set("geo-auto-update", false);
+}
+
 // While the controller is off, nobody sees the dashboard. Its download can hold up each start and reload by a
 // minute.
 void remove_unused_dashboard(Mapping& config) {
@@ -116,6 +127,7 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     normalize_bind_address(config);
     let_this_machine_in(config);
     remove_unused_dashboard(config);
+    show_when_loaded(config);
     let_nodes_carry_udp(config);
     prune_proxy_group_references(config);
     // With lists, it would name a node that may yet be left out.

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "data/json.h"
 #include "tests/support/yaml_cases.h"
 
 namespace tolmo {
@@ -153,6 +154,18 @@ tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-U
 
     inputs.listeners.external_controller = false;
     EXPECT_FALSE(render_config(inputs, Wait()).config.contains("external-ui-name"));
+}
+
+TEST(Render, OnlyACoreThatStillLoadsShowsAnUpdateIntervalOf0) {
+    for (auto const& [hours, shown] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
+             {"0", "null"}, {"0x0", "null"}, {"-0.5", "null"}, {"24", "24"}, {"-1", "-1"}, {"", "null"}}) {
+        RenderInputs inputs;
+        inputs.profile.config =
+            from_yaml(fmt::format("{{geo-auto-update: true, geo-update-interval: {}}}", hours));
+        auto const config = render_config(std::move(inputs), Wait()).config;
+        EXPECT_EQ(write_json(config["geo-update-interval"]), shown) << hours;
+        EXPECT_EQ(config["geo-auto-update"].boolean(false), shown != "null" || hours.empty()) << hours;
+    }
 }
 
 TEST(Render, ASubscriptionReadsNoFileOfTheUsers) {

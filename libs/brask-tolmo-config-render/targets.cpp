@@ -7,15 +7,17 @@
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/selector_node.h"
+#include "data/content.h"
 
 namespace tolmo {
 
 namespace {
 
-bool has_server(Value const& node) {
+// Has a server, or an interface of its own, which may be that of a VPN.
+bool leads_elsewhere(Value const& node) {
     constexpr std::string_view without_server[] = {"direct", "reject", "dns", "rematch"};
     auto const* type = node.untagged()["type"].untagged().text();
-    return type && std::ranges::count(without_server, type->view()) == 0;
+    return type && (std::ranges::count(without_server, type->view()) == 0 || has_own_interface(node));
 }
 
 // With any other key, a group may have more members than it names, or none at all: then the core connects it directly.
@@ -63,10 +65,8 @@ std::vector<Text> first_members(Value const& group) {
 Targets::Targets(Mapping const& config) {
     std::vector<Text> open{"GLOBAL", any_node};  // these lead to a node, and so do the groups that have them
     for_each_named(config["proxies"], [&](Text name, Value const& node) {
-        auto const& type = node["type"].untagged();
-        // A "rematch" applies all rules anew, and an interface may be that of a VPN.
-        if (type == "rematch" || !node["interface-name"].is_null()) open.push_back(name);
-        if (has_server(node)) nodes_[std::move(name)] = true;
+        if (node["type"].untagged() == "rematch") open.push_back(name);  // applies all rules anew
+        if (leads_elsewhere(node)) nodes_[std::move(name)] = true;
     });
     for_each_named(config["proxy-groups"],
                    [&](Text name, Value const& group) { groups_[std::move(name)] = &group; });
@@ -127,7 +127,12 @@ bool Targets::begins_with_node(Text const& target) const {
 bool has_nodes(Mapping const& config) {
     auto const* nodes = config["proxies"].untagged().list();
     auto const* providers = config["proxy-providers"].untagged().mapping();
-    return (providers && !providers->empty()) || (nodes && std::ranges::any_of(*nodes, has_server));
+    return (providers && !providers->empty()) || (nodes && std::ranges::any_of(*nodes, leads_elsewhere));
+}
+
+bool has_own_interface(Value const& node) {
+    return node.untagged()["type"].untagged() == "direct" &&
+           !text_in(node.untagged()["interface-name"]).empty();
 }
 
 std::vector<Text> names_in(Value const& list) {

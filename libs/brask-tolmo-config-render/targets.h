@@ -20,9 +20,9 @@ public:
     explicit Targets(Mapping const& config);
 
     bool is_taken(std::string_view name) const { return nodes_.contains(name) || groups_.contains(name); }
-    std::vector<Text> nodes() const;  // that have a server
+    std::vector<Text> nodes() const;  // which lead elsewhere than a direct connection
 
-    // Whether this is a node that has a server, or a group that may choose one.
+    // Whether this is such a node, or a group that may choose one.
     bool leads_to_node(std::string_view name) const;
     // Whether it uses one before the user chooses. False also for what takes long to follow.
     bool begins_with_node(Text const& name) const;
@@ -32,8 +32,11 @@ private:
     NameMap<Value const*> groups_;
 };
 
-// Whether a configuration has nodes with a server, or lists that may hold some.
+// Whether a configuration has such nodes, or lists that may hold some.
 bool has_nodes(Mapping const& config);
+
+// Whether this node connects directly, but through an interface that it names, as that of a VPN.
+bool has_own_interface(Value const& node);
 
 // The names in a list of group members.
 std::vector<Text> names_in(Value const& list);

@@ -67,8 +67,8 @@ public:
     // What has become of the TUN device of a core that may have only just started, or be about to replace the device.
     // Nothing if the core doesn't answer.
     std::optional<TunState> wait_for_tun(Wait const& wait) const;
-    // False while the core still loads its first configuration: until it has tried all providers. True then for good,
-    // unless the configuration itself sets "geo-update-interval" to 0, by which the core tells it.
+    // False while the core still loads its first configuration: until it has tried all providers. True then for good.
+    // The core tells it by "geo-update-interval", which is 0 until then.
     Result<bool> has_loaded(Wait const& wait) const;
     Result<> patch_base_config(Value data, Wait const& wait) const;
     Result<> reload_config(bool force, std::string_view path, Wait const& wait) const;

@@ -115,17 +115,10 @@ bool ProviderWatch::wait_until_loaded(Readiness core, Wait const& current) const
          pause = std::min(pause * 2, longest_between_looks)) {
         if (needs_.run_state.readiness() != core) return false;
         auto const has_loaded = needs_.core.has_loaded(current);
-        if (has_loaded && (*has_loaded || !tells_when_loaded())) return true;
+        if (has_loaded && *has_loaded) return true;
         if (has_loaded) needs_.run_state.set_loading_providers(core, true);
     }
     return false;
-}
-
-// The core reports "geo-update-interval" as 0 until it has tried all providers; Mihomo::has_loaded() relies on that. If the
-// configuration itself sets 0, there is no way to tell.
-bool ProviderWatch::tells_when_loaded() const {
-    auto const runtime = needs_.config.runtime.latest();
-    return !runtime->config || (*runtime->config)["geo-update-interval"].untagged() != Value(0);
 }
 
 std::optional<http::WebSocket> ProviderWatch::open_log(Wait const& current) const {

@@ -72,7 +72,6 @@ private:
     void follow(Phase phase);
     void run(Load const& load, Wait const& current);
     bool wait_until_loaded(Readiness core, Wait const& current) const;
-    bool tells_when_loaded() const;
     std::optional<http::WebSocket> open_log(Wait const& current) const;
     void follow_nodes(Readiness core, std::vector<Provider> missing, std::optional<http::WebSocket> log,
                       Wait const& current);

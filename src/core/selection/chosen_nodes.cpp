@@ -224,11 +224,7 @@ void ChosenNodes::forget_profile() {
 }
 
 bool ChosenNodes::core_has_loaded(Wait const& wait) const {
-    auto const runtime = needs_.config.runtime.latest();
-    // The core shows an interval of 0 until it has loaded, so a setting of 0 hides that.
-    bool const is_hidden =
-        runtime->config && (*runtime->config)["geo-update-interval"].untagged() == Value(0);
-    return is_hidden || needs_.core.has_loaded(wait).value_or(false);
+    return needs_.core.has_loaded(wait).value_or(false);
 }
 
 std::optional<corelink::Groups> ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
