@@ -174,7 +174,8 @@ std::vector<Nodes::Member> Nodes::members(Group const& group) const {
             if (!built_in.contains(node->name().str())) add_filtered(node);
     for (auto const* provider : providers_of(group.config))
         std::ranges::for_each(provider->nodes, add_filtered);
-    if (members.empty()) add("COMPATIBLE");
+    auto const instead = text_in(group.config, "empty-fallback");
+    if (members.empty()) add(instead.empty() ? "COMPATIBLE" : instead);
     return members;
 }
 
