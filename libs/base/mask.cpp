@@ -9,7 +9,15 @@ namespace tolmo {
 namespace {
 
 constexpr std::string_view hidden = "***";
-constexpr std::size_t longest_open_word = 16;
+
+bool may_be_secret(std::string_view word) {
+    constexpr std::size_t longest_name = 16, shortest_secret = 6;
+    auto const is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    auto const begins_anew = [](char a, char b) { return a >= 'a' && a <= 'z' && b >= 'A' && b <= 'Z'; };
+    return word.size() > longest_name ||
+           (word.size() >= shortest_secret && (std::ranges::any_of(word, is_digit) ||
+                                               std::ranges::adjacent_find(word, begins_anew) != word.end()));
+}
 
 // Masks what stands between separators, part by part.
 template <class MaskPart>
@@ -38,7 +46,7 @@ std::string mask_address(std::string_view address) {
     }
     masked += host;
     return masked += mask_parts(address.substr(path), '/', [](std::string_view segment) {
-               return segment.size() > longest_open_word ? hidden : segment;
+               return may_be_secret(segment) ? hidden : segment;
            });
 }
 
@@ -74,7 +82,7 @@ std::string mask_url(std::string_view url) {
            mask_parts(url.substr(address.size() + 1), '&', [](std::string_view parameter) {
                auto name = parameter.substr(0, parameter.find('='));
                if (name.size() < parameter.size()) return std::string(name) + "=***";
-               return std::string(name.size() > longest_open_word ? hidden : name);  // "/sub?TOKEN"
+               return std::string(may_be_secret(name) ? hidden : name);  // "/sub?TOKEN"
            });
 }
 

@@ -126,6 +126,10 @@ void keep_from_lists(Mapping& profile, std::vector<std::string>& removed) {
             auto changed = *provider.untagged().mapping();
             removed.push_back(describe_setting(fmt::format("{}.path", section), changed["path"]));
             changed.set("path", "downloads/none");
+            // The user may put a list of their own there.
+            changed.remove_in_order("dialer-proxy");
+            if (changed["override"].untagged().mapping())
+                edit_section(changed, "override").remove_in_order("dialer-proxy");
             providers.set(name, std::move(changed));
         }
         auto const has_no_other = [&](Value const& group) {
@@ -190,6 +194,9 @@ std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
     // The core reads this only at its start, and would go on with it under other profiles. Missing geo data are still
     // downloaded, and the program brings newer ones. Nobody needs to be told.
     profile.remove_in_order("geo-auto-update");
+    // This page would get the controller's secret, with which it could change where all traffic goes. Without it, the core
+    // gets its usual one.
+    profile.remove_in_order("external-ui-url");
     std::vector<std::string> removed;
     for (auto const& [key, is_foreign, section] : foreign_keys) {
         auto const* inside = section.empty() ? &profile : profile[section].untagged().mapping();

@@ -108,11 +108,17 @@ Result<webdav::Client> WebDavBackups::get_client(WebDavOperation kind, Wait cons
 
 Result<> WebDavBackups::save_webdav_config(Wait const& wait, Text url, Text username, Text password) {
     auto const change = TRY(needs_.config.begin_change(wait));
-    TRY(needs_.config.change_settings(change, [&](ITolmo& settings) {
+    auto const former = needs_.config.settings.data();
+    auto const saved = needs_.config.change_settings(change, [&](ITolmo& settings) {
         settings.webdav_url = url;
         settings.webdav_username = username;
         settings.webdav_password = password;
-    }));
+    });
+    if (!saved) {
+        // What can't be encrypted would keep all later changes from being saved.
+        (void)needs_.config.change_settings(change, [&](ITolmo& settings) { settings = *former; }).ok();
+        return saved;
+    }
     reset_webdav_client(clients_);
     return {};
 }
