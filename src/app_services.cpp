@@ -37,8 +37,9 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
     config.profiles.on_settled([this, on_settled] {
         if (!exiting) {
             auto const profiles = config.profiles.data();
-            run_state.keep_lost_nodes(
-                [&](LostNode const& lost) { return profiles->chosen_node(lost.group) == lost.node; });
+            run_state.keep_lost_nodes([&](LostNode const& lost) {
+                return profiles->chosen_node(lost.group).value_or(lost.node) == lost.node;
+            });
         }
         on_settled();
     });
@@ -65,8 +66,12 @@ AppServices::~AppServices() {
 // For the libraries that know a notice only by its key. The store and the first build run long before there is a page.
 PostNotice AppServices::notice_poster() {
     return [this](std::string_view notice, Failure const& problem) {
-        if (auto status = parse<NoticeStatus>(notice))
-            events.post_notice_once_loaded(*status, problem.full(), fault_of(problem));
+        auto const status = parse<NoticeStatus>(notice);
+        if (!status) return;
+        events.post_notice_once_loaded(*status, problem.full(), fault_of(problem));
+        // It may have sent something through a node that now goes out directly.
+        if (*status == NoticeStatus::ConfigValidateScriptError)
+            events.notify_if_page_is_hidden({DesktopNotice::ScriptFailed});
     };
 }
 

@@ -134,7 +134,7 @@ TEST_F(DesktopTest, ItIsToldWithoutAWindowThatProvidersAreLoadedOrCanNotBe) {
                    fmt::format(R"(
 proxy-providers: {{{0}: {{type: http, url: "{1}", path: {0}.yaml}}}}
 proxy-groups: [{{name: A, type: select, use: [{0}]}}]
-rule-providers: {{abroad: {{type: http, behavior: domain, format: text, url: "{1}", path: {0}.txt}}}}
+rule-providers: {{abroad: {{type: file, behavior: domain, format: text, path: abroad.txt}}}}
 rules: ["RULE-SET,abroad,A", "MATCH,DIRECT"]
 )",
                                name, provider.url("/" + std::string(name))));
@@ -185,6 +185,7 @@ rules: ["RULE-SET,abroad,A", "MATCH,DIRECT"]
     EXPECT_EQ(told_of("emptyGroups"), "[]");
     provider.answer({{.body = "proxies: [{name: HK 02, type: socks5, server: a, port: 1}]"}});
     program->call("plugin:mihomo|update_proxy_provider", {{"providerName", "second"}});
+    home.write("core/abroad.txt", "a.example");
     program->call("plugin:mihomo|update_rule_provider", {{"providerName", "abroad"}});
     until([&] { return told_of("missingProviders") == "[]" && told_of("missingRules") == "[]"; });
 }

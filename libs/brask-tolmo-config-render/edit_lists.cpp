@@ -5,6 +5,8 @@
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-config-render/keys.h"
+#include "brask-tolmo-config-render/proxies.h"
 #include "data/record.h"
 #include "data/yaml.h"
 
@@ -60,6 +62,7 @@ void update_groups(List& groups, std::vector<Text> added, Names const& removed) 
     for (auto& item : groups.edit()) {
         auto* group = item.mapping();
         if (!group) continue;
+        auto const first = first_member(*group);
         auto proxies = group->remove("proxies");
         auto* members = proxies ? proxies->list() : nullptr;
         if (members && !removed.empty())
@@ -68,11 +71,16 @@ void update_groups(List& groups, std::vector<Text> added, Names const& removed) 
                 return name && removed.contains(*name);
             });
         if (!added.empty() && is_select_group(*group)) {
-            auto list = with_added_names(added, members ? *members : List());
-            proxies = std::move(list);
+            // The group goes on with what it has used, since other traffic may go through it than what the new nodes are for.
+            auto const* rest = members && !members->empty() ? (*members)[0].text() : nullptr;
+            if (rest && !std::ranges::count(builtin_targets, rest->view()) &&
+                (*group)["default-selected"].is_null())
+                group->set("default-selected", *rest);
+            proxies = with_added_names(added, members ? *members : List());
             added.clear();
         }
         if (proxies) group->set("proxies", *std::move(proxies));
+        keep_lost_default(*group, first);
     }
 }
 

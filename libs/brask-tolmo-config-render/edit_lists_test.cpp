@@ -29,8 +29,12 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
                   "{name: two, type: selector, proxies: [old]}]}",
                   "{proxies: [{name: a}, {name: x}, b, a], proxy-groups: ["
                   "{name: auto, type: url-test, proxies: [x]},"
-                  "{name: one, type: Select, proxies: [a, b, x, 5, 5]},"
+                  "{name: one, type: Select, default-selected: x, proxies: [a, b, x, 5, 5]},"
                   "{name: two, type: selector, proxies: []}]}"},
+                 {"a group that connected directly, or does now",
+                  "{proxy-groups: [{type: select, proxies: [DIRECT]}, {proxies: [old, DIRECT]}]}",
+                  "{proxies: [{name: a}, b, a], proxy-groups: [{type: select, proxies: [a, b, DIRECT]}, "
+                  "{proxies: [DIRECT], default-selected: old}]}"},
                  {"without members of its own", "{proxy-groups: [text, {type: select}]}",
                   "{proxies: [{name: a}, b, a], proxy-groups: [text, {type: select, proxies: [a, b]}]}"},
                  {"odd members", "{proxy-groups: [{proxies: old, type: x}]}",

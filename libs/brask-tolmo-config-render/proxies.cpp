@@ -133,8 +133,25 @@ void prune_proxy_group_references(Mapping& config) {
         if (!group) continue;
         prune(*group, "use", unknown_provider);
         auto* used = (*group)["use"].list();
-        if (!used || used->empty()) prune(*group, "proxies", unknown_target);
+        if (used && !used->empty()) continue;
+        auto const first = first_member(*group);
+        prune(*group, "proxies", unknown_target);
+        keep_lost_default(*group, first);
     }
+}
+
+Value first_member(Mapping const& group) {
+    auto const& members = list_in(group["proxies"]);
+    return members.empty() ? Value() : members[0];
+}
+
+void keep_lost_default(Mapping& group, Value const& first) {
+    auto const is_built_in = [](Value const& name) {
+        return std::ranges::count(builtin_targets, text_in(name)) > 0;
+    };
+    if (!first.is_null() && !is_built_in(first) && is_built_in(first_member(group)) &&
+        group["default-selected"].is_null())
+        group.set("default-selected", first);
 }
 
 void prune_tunnel_proxy_references(Mapping& config) {

@@ -40,6 +40,10 @@ TEST(Proxies, GroupsLoseWhatNothingDefines) {
           "{name: g, proxies: [DIRECT, PASS-RULE, a, gone, b, 5, h]}, {name: h}]}",
           "{proxies: [a, {name: b}], proxy-groups: [{name: g, proxies: [DIRECT, PASS-RULE, a, b, 5, h]}, "
           "{name: h}]}"},
+         {"a default that now is a direct connection",
+          "{proxies: [a], proxy-groups: [{proxies: [gone, DIRECT]}, {proxies: [gone, a, DIRECT]}]}",
+          "{proxies: [a], proxy-groups: [{proxies: [DIRECT], default-selected: gone}, {proxies: [a, "
+          "DIRECT]}]}"},
          {"members may come from a provider",
           "{proxy-providers: {p: {}}, proxy-groups: ["
           "{use: [p, gone, 5], proxies: [x]}, {use: [gone], proxies: [x, p]}]}",

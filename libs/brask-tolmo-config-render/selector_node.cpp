@@ -1,8 +1,12 @@
 #include "brask-tolmo-config-render/selector_node.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-config-render/keys.h"
+#include "brask-tolmo-config-render/targets.h"
+#include "data/content.h"
 #include "data/core_boolean.h"
 #include "data/name_map.h"
 
@@ -17,15 +21,49 @@ Text node_of_selector(SelectorMembers const& members, std::optional<Text> const&
     return members.names.empty() ? Text() : members.names.front();
 }
 
+namespace {
+
+// Whether a group uses something else than a node before the user chooses, as with DIRECT as its first member.
+bool begins_without_node(Value const& first, NameMap<Value const*> const& groups, Mapping const& config) {
+    constexpr int most_steps = 20;
+    auto const* group = &first.untagged();
+    for (int steps = 0; steps < most_steps; ++steps) {
+        std::vector<Text> members;
+        for (auto const& member : list_in((*group)["proxies"]))
+            if (auto name = core_name(member.untagged())) members.push_back(*std::move(name));
+        if (members.empty()) return false;  // it has nodes that it doesn't name
+        auto const name =
+            node_of_selector({members}, std::nullopt, core_name((*group)["default-selected"].untagged()));
+        if (std::ranges::count(builtin_targets, name.view()) > 0) return true;
+        if (auto const* next = groups.find(name)) {
+            group = *next;
+            continue;
+        }
+        return std::ranges::any_of(list_in(config["proxies"]), [&](Value const& node) {
+            return node.untagged()["name"].untagged() == Value(name) && !leads_elsewhere(node);
+        });
+    }
+    return false;
+}
+
+}  // namespace
+
 Text default_of_global(std::vector<Text> const& members, Mapping const& config) {
-    NameMap<bool> is_member;  // there can be thousands of groups
+    constexpr std::size_t most_groups = 20;  // to follow, since each may lead through many others
+    NameMap<bool> is_member;                 // there can be thousands of groups
     for (auto const& name : members) is_member[name] = true;
-    auto const* groups = config["proxy-groups"].untagged().list();
-    for (auto const& group : groups ? *groups : List())
-        if (auto const name = core_name(group.untagged()["name"].untagged());
-            name && *name != "GLOBAL" && is_member.contains(*name) &&
-            !core_boolean(group.untagged()["hidden"].untagged()).value_or(false))
-            return *name;
+    NameMap<Value const*> groups;
+    std::vector<Text> visible;
+    for (auto const& group : list_in(config["proxy-groups"]))
+        if (auto name = core_name(group.untagged()["name"].untagged()); name && *name != "GLOBAL") {
+            groups[*name] = &group.untagged();
+            if (is_member.contains(*name) &&
+                !core_boolean(group.untagged()["hidden"].untagged()).value_or(false))
+                visible.push_back(*std::move(name));
+        }
+    for (auto const& name : visible | std::views::take(most_groups))
+        if (!begins_without_node(**groups.find(name), groups, config)) return name;
+    if (!visible.empty()) return visible.front();
     auto const is_node = [](Text const& name) { return name != "DIRECT" && name != "REJECT"; };
     auto const node = std::ranges::find_if(members, is_node);
     return node == members.end() ? members.front() : *node;

@@ -21,7 +21,8 @@ struct SelectorMembers {
 Text node_of_selector(SelectorMembers const& members, std::optional<Text> const& chosen,
                       std::optional<Text> const& preset);
 
-// The default of the group GLOBAL. The core itself begins with DIRECT, and the global mode would then use no node at all.
+// The default of the group GLOBAL: the first group that uses a node. The core itself begins with DIRECT, and the global mode
+// would then use no node at all.
 Text default_of_global(std::vector<Text> const& members, Mapping const& config);
 
 }  // namespace tolmo

@@ -13,13 +13,6 @@ namespace tolmo {
 
 namespace {
 
-// Has a server, or an interface of its own, which may be that of a VPN.
-bool leads_elsewhere(Value const& node) {
-    constexpr std::string_view without_server[] = {"direct", "reject", "dns", "rematch"};
-    auto const* type = node.untagged()["type"].untagged().text();
-    return type && (std::ranges::count(without_server, type->view()) == 0 || has_own_interface(node));
-}
-
 // With any other key, a group may have more members than it names, or none at all: then the core connects it directly.
 bool has_plain_keys(Value const& group) {
     constexpr std::string_view plain[] = {"name",
@@ -128,6 +121,12 @@ bool has_nodes(Mapping const& config) {
     auto const* nodes = config["proxies"].untagged().list();
     auto const* providers = config["proxy-providers"].untagged().mapping();
     return (providers && !providers->empty()) || (nodes && std::ranges::any_of(*nodes, leads_elsewhere));
+}
+
+bool leads_elsewhere(Value const& node) {
+    constexpr std::string_view without_server[] = {"direct", "reject", "dns", "rematch"};
+    auto const* type = node.untagged()["type"].untagged().text();
+    return type && (std::ranges::count(without_server, type->view()) == 0 || has_own_interface(node));
 }
 
 bool has_own_interface(Value const& node) {

@@ -52,7 +52,8 @@ struct ClosedListener {
     };
 };
 
-// A node that the user has chosen and the profile no longer has. The choice stays, for when the node is back.
+// A node that the user has chosen and the profile no longer has. The choice stays, for when the node is back. Also the first
+// node of a group that connects directly without it.
 struct LostNode {
     std::string group, node;
     std::string used;  // in its place

@@ -42,6 +42,7 @@ constexpr TextKeys text_keys[] = {
     {"profilesReactivated.title", "profileSwitchFailed.body"},
     {"profilesReactivated.title", "profilesReactivated.body"},
     {"profilesReactivated.title", "providersNotLoaded.body"},
+    {"profilesReactivated.title", "scriptFailed.body"},
     {"systemProxyToggled.title", "systemProxyToggled.off"},
     {"systemProxyToggled.title", "systemProxyToggled.on"},
     {"systemProxyFailed.title", "systemProxyFailed.body"},

@@ -38,6 +38,7 @@ struct DesktopNotice {
         ProfileSwitchFailed,
         ProfilesReactivated,
         ProvidersNotLoaded,
+        ScriptFailed,
         SystemProxyDisabled,
         SystemProxyEnabled,
         SystemProxyFailed,

@@ -203,7 +203,8 @@ void ChosenNodes::look(Wait const& wait) {
     if (!change) return;
     keep_choices_of_panels(wait);
     auto const edits = needs_.config.profiles.lock_edits(wait);
-    if (auto const groups = edits ? tell_groups(*edits, wait) : std::nullopt) report_empty_groups(*groups);
+    if (auto const groups = edits ? tell_groups(*edits, wait) : std::nullopt)
+        report_empty_groups(*groups, wait);
 }
 
 // A Fallback group drops its node during an outage, and the core's next test of that can be minutes away. The core keeps the
@@ -333,16 +334,27 @@ void ChosenNodes::report_lost_nodes(corelink::Groups const& groups) {
     needs_.run_state.set<&RunFacts::lost_nodes>(std::move(lost));
 }
 
-// While a list of nodes can't be loaded, the user is told of that instead.
-void ChosenNodes::report_empty_groups(corelink::Groups const& groups) {
-    auto const state = needs_.run_state.snapshot_run_state();
-    std::vector<EmptyGroup> empty;
-    if (state.missing_providers.empty())
-        empty = find_empty_groups(groups, needs_.config.runtime.latest()->config.value_or(Mapping()),
-                                  needs_.config.core_config.latest()->get_mode().value_or("rule").view());
+void ChosenNodes::report_empty_groups(corelink::Groups const& groups, Wait const& wait) {
+    auto const find_empty = [&](corelink::Groups const& now) {
+        return find_empty_groups(now, needs_.config.runtime.latest()->config.value_or(Mapping()),
+                                 needs_.config.core_config.latest()->get_mode().value_or("rule").view());
+    };
+    auto empty = find_empty(groups);
+    if (!empty.empty()) {
+        // While a list of nodes can't be loaded, ProviderWatch tells of that instead. It may also have come just now.
+        auto const lists = needs_.core.get_proxy_providers(wait);
+        auto const is_missing = [](auto const& list) {
+            return list.value.has_own_nodes() && list.value.proxies.empty();
+        };
+        bool const has_all = lists && std::ranges::none_of(lists->providers, is_missing);
+        auto const now = has_all ? needs_.core.get_groups(wait) : corelink::Groups();
+        empty = now ? find_empty(*now) : std::vector<EmptyGroup>();
+    }
+
+    auto const told = needs_.run_state.snapshot_run_state().empty_groups;
     std::vector<std::string> direct;
     for (auto const& group : empty)
-        if (!group.refuses && !std::ranges::count(state.empty_groups, group)) direct.push_back(group.name);
+        if (!group.refuses && !std::ranges::count(told, group)) direct.push_back(group.name);
     if (!direct.empty())
         needs_.events.notify_if_page_is_hidden(
             {DesktopNotice::GroupsEmpty, {{"names", fmt::format("{}", fmt::join(direct, ", "))}}});

@@ -86,7 +86,7 @@ private:
     bool remember(IProfiles& profiles, Text const& profile, std::string_view group,
                   std::string_view node) const;
     void report_lost_nodes(corelink::Groups const& groups);
-    void report_empty_groups(corelink::Groups const& groups);
+    void report_empty_groups(corelink::Groups const& groups, Wait const& wait);
 
     Needs const needs_;
     // The lock for edits of the list of profiles guards these too, and is held while the core is told. So the core never

@@ -27,10 +27,16 @@ void for_each_open_group(corelink::Groups const& groups, Mapping const& config, 
     }
 }
 
-// From here on, what the groups use.
-void follow(std::vector<Text> open, corelink::Groups const& groups, NameMap<bool>& used) {
+}  // namespace
+
+NameMap<bool> groups_in_use(corelink::Groups const& groups, Mapping const& config, std::string_view mode) {
+    std::vector<Text> open;
+    if (mode == "global") open.emplace_back("GLOBAL");
+    if (mode == "rule")
+        for (auto const& [target, _] : targets_of_rules(config)) open.push_back(target);
     NameMap<corelink::Proxy const*> by_name;
     for (auto const& group : groups.proxies) by_name[group.name] = &group;
+    NameMap<bool> used;
     while (!open.empty()) {
         auto const name = std::move(open.back());
         open.pop_back();
@@ -41,9 +47,8 @@ void follow(std::vector<Text> open, corelink::Groups const& groups, NameMap<bool
         else if ((*group)->all)  // it spreads connections over all
             open.insert(open.end(), (*group)->all->begin(), (*group)->all->end());
     }
+    return used;
 }
-
-}  // namespace
 
 std::vector<EmptyGroup> find_empty_groups(corelink::Groups const& groups, Mapping const& config,
                                           std::string_view mode) {
@@ -52,14 +57,8 @@ std::vector<EmptyGroup> find_empty_groups(corelink::Groups const& groups, Mappin
         if (members == Members{"COMPATIBLE"} || members == Members{"REJECT"})
             empty.push_back({name.str(), members.front() == "REJECT"});
     });
-    if (empty.empty() || mode == "direct") return {};
-    std::vector<Text> open{"GLOBAL"};
-    if (mode != "global") {
-        open.clear();
-        for (auto const& [target, _] : targets_of_rules(config)) open.push_back(target);
-    }
-    NameMap<bool> used;  // a set
-    follow(std::move(open), groups, used);
+    if (empty.empty()) return {};
+    auto const used = groups_in_use(groups, config, mode);
     std::erase_if(empty, [&](EmptyGroup const& one) { return !used.contains(one.name); });
     return empty;
 }

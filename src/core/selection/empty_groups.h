@@ -7,11 +7,15 @@
 
 #include "core/run_state_view.h"
 #include "corelink/proxy.h"
+#include "data/name_map.h"
 #include "data/value.h"
 
 namespace tolmo {
 
-// Those that are in use now, with these choices. `config` is what the core runs with.
+// A set of those to which the rules lead with the groups' present choices. `config` is what the core runs with.
+NameMap<bool> groups_in_use(corelink::Groups const& groups, Mapping const& config, std::string_view mode);
+
+// Of those in use.
 std::vector<EmptyGroup> find_empty_groups(corelink::Groups const& groups, Mapping const& config,
                                           std::string_view mode);
 

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "brask-tolmo-config-render/core_name.h"
+#include "core/selection/empty_groups.h"
 #include "core/selection/group_nodes.h"
+#include "data/content.h"
 
 namespace tolmo {
 
@@ -32,6 +35,21 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
         if (group && node_for(*group, node, defaults).value_or(node) == node) continue;
         auto const used = group ? group->now.value_or(node) : node_of_the_rest(node, config, groups, mode);
         if (used != node) lost.push_back({name.str(), node.str(), used.str()});
+    }
+    // These begin directly now, and the user hasn't chosen that.
+    std::vector<LostNode> defaults_lost;
+    for (auto const& one : list_in(config["proxy-groups"])) {
+        auto const name = core_name(one.untagged()["name"].untagged());
+        auto const node = core_name(one.untagged()["default-selected"].untagged());
+        if (!name || !node || chosen.contains(*name)) continue;
+        auto const* group = find_group(groups, *name);
+        if (group && group->now == "DIRECT" && !has_member(*group, *node))
+            defaults_lost.push_back({name->str(), node->str(), "DIRECT"});
+    }
+    if (!defaults_lost.empty()) {
+        auto const used = groups_in_use(groups, config, mode);
+        for (auto& one : defaults_lost)
+            if (used.contains(one.group)) lost.push_back(std::move(one));
     }
     std::ranges::stable_partition(lost, [](LostNode const& one) { return one.used == "DIRECT"; });
     return lost;

@@ -1,5 +1,6 @@
 // Chosen nodes that are gone: an update of the profile has brought others, or none for the group. They stay chosen, and are
-// used again once they are back; that of a group that is gone only until the user's next choice.
+// used again once they are back; that of a group that is gone only until the user's next choice. Also the default of a group
+// that connects directly without it.
 //
 //     for (auto const& [group, node, used] : find_lost_nodes(chosen, groups, config, "rule"))
 //         log_warn(category, "{} has lost {} and uses {}", group, node, used);
