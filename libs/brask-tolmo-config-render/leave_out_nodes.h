@@ -17,4 +17,8 @@ bool leave_out_nodes(Mapping& config, std::set<std::size_t> const& places);
 // a group refuse connections. One that waits for a list may have to download it through itself, so it uses another node.
 void fill_empty_groups(Mapping& config);
 
+// In a group that tests all nodes, one that connects directly would always be the fastest, and take all that goes through the
+// group.
+void keep_direct_nodes_from_tests(Mapping& config);
+
 }  // namespace tolmo

@@ -34,6 +34,9 @@ bool may_ask_through_nodes(Mapping const& dns) {
            text.contains("ts://") || text.contains("tailscale://");
 }
 
+// The core's own.
+List usual_servers() { return List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853"); }
+
 class GeoDataRemoval {
 public:
     GeoDataRemoval(Mapping const& config, std::set<std::string_view> const& missing)
@@ -168,9 +171,30 @@ private:
         auto const& nodes = list_in(whole_["proxies"]);
         if (auto const vpn = std::ranges::find_if(nodes, has_own_interface); vpn != nodes.end())
             group.set("empty-fallback", vpn->untagged()["name"]);
+        if (auto const local = names_of_local_nodes(); !local.empty())
+            group.set("exclude-filter", fmt::format("^({})$", fmt::join(local, "|")));
         groups.append(std::move(group));
         config_.set("proxy-groups", groups);
         return stand_in_name;
+    }
+
+    // As patterns. Such a node is a program on this machine, which may connect directly: some only disguise the traffic to
+    // certain sites. None if there are no others.
+    std::vector<std::string> names_of_local_nodes() const {
+        std::vector<std::string> local;
+        bool has_others = !mapping_in(whole_["proxy-providers"]).empty();
+        for (auto const& node : list_in(whole_["proxies"])) {
+            auto const server = text_in(node.untagged()["server"]);
+            bool const is_local = server == "localhost" || server == "::1" || server.starts_with("127.");
+            has_others |= !is_local && leads_elsewhere(node);
+            if (!is_local) continue;
+            auto const name = core_name(node.untagged()["name"].untagged()).value_or("");
+            std::string pattern;
+            for (char const c : name.view())
+                pattern += c < 0 ? std::string(1, c) : fmt::format("\\x{:02x}", static_cast<int>(c));
+            local.push_back(std::move(pattern));
+        }
+        return has_others ? local : std::vector<std::string>();
     }
 
     // Names
@@ -199,9 +223,7 @@ private:
                        ((core_boolean(filter["geoip"]).value_or(true) && lacks_addresses()) |
                         (!list_in(filter["geosite"]).empty() && lacks(geo_data::sites)));
         if (is_lost) dns.remove_in_order("fallback");
-        if (list_in(dns["nameserver"]).empty())
-            dns.set("nameserver",
-                    List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853"));  // the core's
+        if (list_in(dns["nameserver"]).empty()) dns.set("nameserver", usual_servers());
         bool const has_direct = !list_in(dns["direct-nameserver"]).empty();
         // Of several entries for a name, the core uses the last. So those of the profile come after this one.
         Mapping policy{{local_names, dns[has_direct ? "direct-nameserver" : "nameserver"]}};
@@ -222,10 +244,24 @@ private:
         return dns;
     }
 
+    // Those of the profile that are asked directly, since the nodes can't be asked before their own names are known.
+    List servers_for_nodes() const {
+        List servers;
+        auto const add = [&](Value const& given) {
+            for (auto const& server : given.list() ? *given.list() : List::of(given))
+                if (auto const text = text_in(server); !text.empty() && !text.contains('#'))
+                    servers.append(server);
+        };
+        add(whole_["dns"]["nameserver"]);
+        for (auto const& [_, given] : mapping_in(whole_["dns"]["nameserver-policy"]))
+            if (servers.empty()) add(given);
+        return servers.empty() ? usual_servers() : servers;
+    }
+
     // All names but those of nodes, local ones, and those in the entries before the first lost one.
     void ask_through_nodes(Mapping& dns) {
         if (list_in(dns["proxy-server-nameserver"]).empty()) {
-            dns.set("proxy-server-nameserver", dns["nameserver"]);
+            dns.set("proxy-server-nameserver", servers_for_nodes());
             dns.set("proxy-server-nameserver-policy", dns["nameserver-policy"]);
         }
         Mapping policy{{local_names, dns["nameserver-policy"][local_names]}};

@@ -123,6 +123,7 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
                     *profile.profile_script, context);
     result.discarded_keys = collect_discarded_keys(guard, guard.own, snapshot_guarded_keys(guard, config));
     restore_guarded_keys(guard, config);
+    if (accepted.dns.contains("nameserver-policy")) remove_names_of_unknown_sets(config);
     spell_item_keys(config);
 
     if (inputs.enable_tun_mode) make_tun_work(config, result.left_out_keys);
@@ -133,6 +134,7 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     show_when_loaded(config);
     let_nodes_carry_udp(config);
     prune_proxy_group_references(config);
+    keep_direct_nodes_from_tests(config);
     // With lists, it would name a node that may yet be left out.
     if (mapping_in(config["proxy-providers"]).empty()) fill_empty_groups(config);
     result.node_use.lacks_rules = lacks_rules && lead_rest_to_nodes(config);

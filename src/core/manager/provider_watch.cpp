@@ -1,9 +1,11 @@
 #include "core/manager/provider_watch.h"
 
 #include <algorithm>
+#include <fstream>
 
 #include <fmt/ranges.h>
 
+#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-config-render/unused_nodes.h"
@@ -15,9 +17,11 @@
 #include "core/selection/chosen_nodes.h"
 #include "core/selection/empty_groups.h"
 #include "core/service/service_core.h"
+#include "core/validate/core_files.h"
 #include "corelink/core_words.h"
 #include "corelink/feeds.h"
 #include "corelink/mihomo.h"
+#include "data/content.h"
 #include "platform/network.h"
 
 namespace tolmo {
@@ -55,6 +59,14 @@ bool has_group_to_follow(Mapping const& runtime) {
                return group.untagged()["type"].untagged() == Value("fallback") ||
                       (name && is_stand_in_group(*name));
            });
+}
+
+// As when the list's site is gone, and its host answers all the same. The core takes that, and has no rules then.
+bool is_web_page(Value const& path) {
+    auto const file = downloaded_list(text_in(path));
+    std::string beginning(100, '\0');
+    return file && std::ifstream(*file).read(beginning.data(), beginning.size()).gcount() > 0 &&
+           trimmed(beginning).starts_with('<');
 }
 
 void wait_for_another_network(Wait const& wait) {
@@ -98,14 +110,12 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
         auto const providers = find_providers();
         // The log is opened before the groups are looked at, and they are after the providers. Otherwise a list that comes in
         // between would go unnoticed.
-        bool const has_nodes_to_load = loads_nodes(providers);
-        auto log = has_nodes_to_load ? open_log(current) : std::nullopt;
+        auto log = loads_nodes(providers) ? open_log(current) : std::nullopt;
         auto missing = find_missing(providers, current);
         needs_.chosen_nodes.look_soon();
         if (was_shown || loads_something) needs_.refresh_tray();
-        if (has_nodes_to_load || !missing.empty() ||
-            (runtime->config && has_group_to_follow(*runtime->config)))
-            follow_nodes(load.core, std::move(missing), std::move(log), current);
+        if (!providers.empty() || (runtime->config && has_group_to_follow(*runtime->config)))
+            follow_nodes(load.core, providers, std::move(missing), std::move(log), current);
     }
 }
 
@@ -131,14 +141,19 @@ bool ProviderWatch::loads_nodes(std::vector<Provider> const& providers) {
 }
 
 // The log has a line for each connection, so it is read only while lists of nodes are missing. One of rules may stay so for good.
-void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing,
-                                 std::optional<http::WebSocket> log, Wait const& current) {
+void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> const& providers,
+                                 std::vector<Provider> missing, std::optional<http::WebSocket> log,
+                                 Wait const& current) {
     for (auto pause = first_pause;; pause = std::min(pause + pause / 4, longest_pause)) {
         if (!loads_nodes(missing)) log.reset();
         Wait const next_look(current, missing.empty() ? longest_pause : pause);
         if (!log || !wait_for_list(*log, next_look)) wait_for_another_network(next_look);
         if (current.ended() || needs_.run_state.readiness() != core) return;
-        auto still_missing = find_missing(missing, current);
+        auto watched = missing;
+        for (auto const& provider : providers)  // an update can replace the rules by a web page
+            if (provider.kind == Kind::Rules && !std::ranges::count(missing, provider))
+                watched.push_back(provider);
+        auto still_missing = find_missing(watched, current);
         if (still_missing.size() < missing.size()) {
             needs_.refresh_tray();
             needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
@@ -177,6 +192,7 @@ std::vector<ProviderWatch::Provider> ProviderWatch::find_missing(std::vector<Pro
                                                                  Wait const& wait) {
     std::vector<Provider> missing, empty;
     bool const has_rules = std::ranges::count(providers, Kind::Rules, &Provider::kind) > 0;
+    auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
     auto const rules = has_rules ? needs_.core.get_rule_providers(wait) : corelink::RuleProviders();
     for (auto const& provider : providers) {
         bool is_answered = false, is_there = false;
@@ -187,7 +203,8 @@ std::vector<ProviderWatch::Provider> ProviderWatch::find_missing(std::vector<Pro
         } else if (rules) {
             auto const* list = rules->providers.find(provider.name);
             is_answered = true;
-            is_there = list && !list->updated_at.view().starts_with("0001-");  // never
+            is_there = list && !list->updated_at.view().starts_with("0001-") &&  // never
+                       !is_web_page(config["rule-providers"][provider.name]["path"]);
         }
         if (is_there) {
             std::erase_if(told_, [&](Told const& told) { return told.provider == provider; });

@@ -73,8 +73,8 @@ private:
     void run(Load const& load, Wait const& current);
     bool wait_until_loaded(Readiness core, Wait const& current) const;
     std::optional<http::WebSocket> open_log(Wait const& current) const;
-    void follow_nodes(Readiness core, std::vector<Provider> missing, std::optional<http::WebSocket> log,
-                      Wait const& current);
+    void follow_nodes(Readiness core, std::vector<Provider> const& providers, std::vector<Provider> missing,
+                      std::optional<http::WebSocket> log, Wait const& current);
     static bool wait_for_list(http::WebSocket& log, Wait const& wait);
     std::vector<Provider> find_providers() const;
     std::vector<Provider> find_missing(std::vector<Provider> const& providers, Wait const& wait);

@@ -143,8 +143,11 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
     bool is_new = true;  // a configuration that hasn't just been refused
     if (may_suit_other_values(problem)) {
-        // The document may have been edited by hand, or have suited another profile.
-        is_new = allowed == Substitutes::All && turn_refused_dns_override_off(config, needs_.validator, wait);
+        // The document may have been edited by hand, or have suited another profile. It may also name just one list that the
+        // geo data lack, and the substitutes without these keep the rest of it.
+        bool const lacks_list = problem.fault && problem.fault->values.contains("file");
+        is_new = allowed == Substitutes::All && !lacks_list &&
+                 turn_refused_dns_override_off(config, needs_.validator, wait);
         auto const refused = config.runtime.latest()->config.value_or(Mapping());
         for (auto const& profile : {refused, Mapping()}) {
             auto usable =

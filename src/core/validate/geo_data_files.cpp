@@ -3,14 +3,13 @@
 #include <algorithm>
 
 #include <sys/xattr.h>
-#include <unistd.h>
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/folder.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-logging/log.h"
-#include "brask-tolmo-service-ipc/registration.h"
+#include "core/validate/core_files.h"
 #include "core/validate/geo_data.h"
 #include "core/validate/geo_database.h"
 #include "data/content.h"
@@ -166,16 +165,13 @@ bool has_lists(fs::path const& file, Names const& wanted) {
     return names && std::ranges::includes(**names, wanted);
 }
 
-// The core's own copy of a list of rules, or the one of the service's core, which is copied from there only later.
 Result<std::shared_ptr<Uses const>> uses_in_list(std::string_view path) {
     // Each build of a configuration asks, and there can be many large lists.
     static FileCache<std::shared_ptr<Uses const>> looked_at{100'000};
-    auto const changed = [](fs::path const& file) { return stamp_of(file).value_or({}).changed; };
-    auto const file =
-        std::ranges::max({TRY(core_home_dir()) / path, service_core_home(getuid()) / path}, {}, changed);
-    return looked_at.get(file, [](fs::path const& file) -> Result<std::shared_ptr<Uses const>> {
-        return std::make_shared<Uses const>(find_uses(TRY(read_bytes(file))));
-    });
+    return looked_at.get(TRY(downloaded_list(path)),
+                         [](fs::path const& file) -> Result<std::shared_ptr<Uses const>> {
+                             return std::make_shared<Uses const>(find_uses(TRY(read_bytes(file))));
+                         });
 }
 
 // What the sets of rules refer to: by their names, the files, and the lists in these.
