@@ -108,27 +108,37 @@ void take_from_groups(Mapping& config, Names const& left_out) {
 
 }  // namespace
 
-void fill_empty_groups(Mapping& config) {
-    auto const may_be_empty = [](Value const& group) {
-        auto const* members = group.untagged()["proxies"].untagged().list();
-        return (members && members->empty()) ||
-               core_boolean(group.untagged()["include-all"].untagged()).value_or(false) ||
-               core_boolean(group.untagged()["include-all-proxies"].untagged()).value_or(false);
+void fill_empty_groups(Mapping& config, ForLists for_lists) {
+    bool const has_lists = !mapping_in(config["proxy-providers"]).empty();
+    auto const takes_lists = [&](Value const& group) {
+        return has_lists && (has_any(group["use"]) || has_any(group["include-all"]) ||
+                             has_any(group["include-all-providers"]));
     };
-    if (std::ranges::none_of(list_in(config["proxy-groups"]), may_be_empty)) return;
-    std::optional<Text> node = "REJECT";
-    if (auto const* lists = config["proxy-providers"].untagged().mapping(); lists && !lists->empty()) {
+    auto const may_be_empty = [&](Value const& group) {
+        auto const* members = group["proxies"].untagged().list();
+        return (members && members->empty()) || has_any(group["include-all"]) ||
+               has_any(group["include-all-proxies"]) ||
+               (!takes_lists(group) &&
+                !(group["exclude-filter"].is_null() && group["exclude-type"].is_null()));
+    };
+    std::optional<Text> node;
+    if (has_lists && for_lists == ForLists::AnyNode) {
         Targets const targets(config);
-        node = std::nullopt;
         for (auto const& one : list_in(config["proxies"]))
             if (auto name = name_of(one); !node && name && targets.begins_with_node(*name) &&
                                           one.untagged()["dialer-proxy"].untagged().is_null())
                 node = std::move(name);
-        if (!node) return;
     }
+    auto const fallback_of = [&](Value const& group) {
+        return !may_be_empty(group) || !group["empty-fallback"].is_null() ? std::nullopt
+               : takes_lists(group)                                       ? node
+                                                                          : std::optional<Text>("REJECT");
+    };
+    auto const lacks_fallback = [&](Value const& group) { return fallback_of(group.untagged()).has_value(); };
+    if (std::ranges::none_of(list_in(config["proxy-groups"]), lacks_fallback)) return;
     for (auto& group : config.edit("proxy-groups")->edit_untagged().list()->edit())
-        if (may_be_empty(group) && group.untagged()["empty-fallback"].untagged().is_null())
-            group.edit_untagged().mapping()->set("empty-fallback", *node);
+        if (auto fallback = fallback_of(group.untagged()))
+            group.edit_untagged().mapping()->set("empty-fallback", *std::move(fallback));
 }
 
 void keep_direct_nodes_from_tests(Mapping& config) {
@@ -166,7 +176,7 @@ bool leave_out_nodes(Mapping& config, std::set<std::size_t> const& places) {
     if (places.empty() || !has_nodes(rest)) return false;
 
     take_from_groups(rest, left_out);
-    fill_empty_groups(rest);
+    fill_empty_groups(rest, ForLists::AnyNode);
     mark_named(rest, left_out);
     auto groups = list_in(rest["proxy-groups"]);
     for (auto const& [name, is_named] : left_out)

@@ -14,8 +14,10 @@ namespace tolmo {
 bool leave_out_nodes(Mapping& config, std::set<std::size_t> const& places);
 
 // By itself, the core connects a group directly while that has no nodes, as when its "filter" takes none. This makes such
-// a group refuse connections. One that waits for a list may have to download it through itself, so it uses another node.
-void fill_empty_groups(Mapping& config);
+// a group refuse connections. One that waits for a list may have to download it through itself, so it can use another node, or
+// stays as it is.
+enum class ForLists : std::uint8_t { Nothing, AnyNode };
+void fill_empty_groups(Mapping& config, ForLists for_lists);
 
 // In a group that tests all nodes, one that connects directly would always be the fastest, and take all that goes through the
 // group.

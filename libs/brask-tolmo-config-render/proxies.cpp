@@ -58,12 +58,6 @@ void prune(Mapping& group, std::string_view key, Predicate matches) {
         std::erase_if(group.edit(key)->list()->edit(), matches);
 }
 
-bool is_set(Value const& setting) {
-    auto const& value = setting.untagged();
-    return value.list() ? !value.list()->empty()
-                        : value.boolean(false) || value.integer<int>().value_or(0) != 0;
-}
-
 // Those for which the core sets "udp" in links, and tunnels for whole packets. Of the others that have the key, a SOCKS
 // server often carries no UDP, and with an early Snell the core would refuse the whole configuration.
 constexpr std::string_view udp_types[] = {"ss",     "ssr",   "vmess",     "vless",  "trojan",
@@ -168,10 +162,16 @@ void prune_tunnel_proxy_references(Mapping& config) {
         if (names_unknown(tunnel)) tunnel.edit_untagged().mapping()->remove("proxy");
 }
 
+bool has_any(Value const& setting) {
+    auto const& value = setting.untagged();
+    return value.list() ? !value.list()->empty()
+                        : value.boolean(false) || value.integer<int>().value_or(0) != 0;
+}
+
 bool has_unnamed_members(Value const& group) {
     static constexpr std::string_view keys[] = {"use", "include-all", "include-all-proxies",
                                                 "include-all-providers"};
-    return std::ranges::any_of(keys, [&](std::string_view key) { return is_set(group[key]); });
+    return std::ranges::any_of(keys, [&](std::string_view key) { return has_any(group[key]); });
 }
 
 std::size_t weight_of_members(Mapping const& config) {
@@ -183,7 +183,7 @@ std::size_t weight_of_members(Mapping const& config) {
     for (auto const& item : list_in(config["proxy-groups"])) {
         auto const& group = item.untagged();
         for (auto const& member : list_in(group["proxies"])) weight += weight_of(member);
-        if (is_set(group["include-all"]) || is_set(group["include-all-proxies"])) weight += all_nodes;
+        if (has_any(group["include-all"]) || has_any(group["include-all-proxies"])) weight += all_nodes;
     }
     return weight;
 }

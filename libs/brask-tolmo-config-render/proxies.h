@@ -26,6 +26,8 @@ void keep_lost_default(Mapping& group, Value const& first);
 // Does the same for the "proxy" of each tunnel.
 void prune_tunnel_proxy_references(Mapping& config);
 
+// Whether "use" has entries, or "include-all" and its like are on: the core takes `1`, too.
+bool has_any(Value const& setting);
 // Whether a group has members that its list doesn't name: those of providers, or all proxies.
 bool has_unnamed_members(Value const& group);
 

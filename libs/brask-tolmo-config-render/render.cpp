@@ -1,5 +1,6 @@
 #include "brask-tolmo-config-render/render.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/ascii_lower.h"
@@ -75,6 +76,24 @@ void show_when_loaded(Mapping& config) {
     config.set("geo-auto-update", false);
 }
 
+// The core ends at its start if it shall test a group's nodes after a time like -1, and its check doesn't notice.
+void remove_unusable_intervals(Mapping& config) {
+    auto const is_unusable = [](Value const& owner) {
+        auto const seconds = owner.untagged()["interval"].untagged().number();
+        return seconds && (*seconds < 0 || *seconds > 1e9);
+    };
+    auto const remove = [](Value& owner) { owner.edit_untagged().mapping()->remove_in_order("interval"); };
+    if (std::ranges::any_of(list_in(config["proxy-groups"]), is_unusable))
+        for (auto& group : config.edit("proxy-groups")->edit_untagged().list()->edit())
+            if (is_unusable(group)) remove(group);
+    for (auto const& [name, provider] : Mapping(mapping_in(config["proxy-providers"]))) {
+        if (!is_unusable(provider.untagged()["health-check"])) continue;
+        auto changed = provider;
+        remove(*changed.edit_untagged().mapping()->edit("health-check"));
+        config.edit("proxy-providers")->edit_untagged().mapping()->set(name, std::move(changed));
+    }
+}
+
 // While the controller is off, nobody sees the dashboard. Its download can hold up each start and reload by a
 // minute.
 void remove_unused_dashboard(Mapping& config) {
@@ -132,11 +151,11 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     let_this_machine_in(config);
     remove_unused_dashboard(config);
     show_when_loaded(config);
+    remove_unusable_intervals(config);
     let_nodes_carry_udp(config);
     prune_proxy_group_references(config);
     keep_direct_nodes_from_tests(config);
-    // With lists, it would name a node that may yet be left out.
-    if (mapping_in(config["proxy-providers"]).empty()) fill_empty_groups(config);
+    fill_empty_groups(config, ForLists::Nothing);  // a node may yet be left out
     result.node_use.lacks_rules = lacks_rules && lead_rest_to_nodes(config);
     result.node_use.leaves_nodes_unused = leaves_nodes_unused(config);
     sort_config_keys(config);

@@ -157,6 +157,18 @@ tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-U
     EXPECT_FALSE(render_config(inputs, Wait()).config.contains("external-ui-name"));
 }
 
+TEST(Render, NoIntervalEndsTheCore) {
+    RenderInputs inputs;
+    inputs.profile.config = from_yaml(
+        "{proxy-groups: [{name: a, interval: -1}, {name: b, interval: 300}, "
+        "{name: c, interval: 9999999999}], proxy-providers: {p: {type: inline, "
+        "health-check: {enable: true, interval: -1}}}}");
+    auto const config = render_config(std::move(inputs), Wait()).config;
+    EXPECT_EQ(write_json(config["proxy-groups"]),
+              R"([{"name":"a"},{"name":"b","interval":300},{"name":"c"}])");
+    EXPECT_EQ(write_json(config["proxy-providers"]["p"]["health-check"]), R"({"enable":true})");
+}
+
 TEST(Render, OnlyACoreThatStillLoadsShowsAnUpdateIntervalOf0) {
     for (auto const& [hours, shown] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
              {"0", "null"}, {"0x0", "null"}, {"-0.5", "null"}, {"24", "24"}, {"-1", "-1"}, {"", "null"}}) {

@@ -175,6 +175,22 @@ std::vector<LostValue> IBraskTemp::remove_unusable_values() {
 
 Mapping IBraskTemp::known_values() const { return only_known(config, defaults().config); }
 
+void close_lan_if_unlimited(Mapping& config, std::vector<LostValue> const& lost) {
+    // The last two stand for any keys.
+    constexpr std::array<std::string_view, 7> limits{"authentication",
+                                                     "bind-address",
+                                                     "lan-allowed-ips",
+                                                     "lan-disallowed-ips",
+                                                     "skip-auth-prefixes",
+                                                     "…",
+                                                     "*"};
+    auto const may_be_limit = [&](LostValue const& one) {
+        return one.where.empty() ||
+               std::ranges::any_of(limits, [&](std::string_view key) { return one.where.starts_with(key); });
+    };
+    if (std::ranges::any_of(lost, may_be_limit)) config.set("allow-lan", false);
+}
+
 void IBraskTemp::complete() {
     for (auto const& [key, value] : defaults().config)
         if (!config.contains(key)) config.set(key, value);

@@ -10,6 +10,9 @@
 
 namespace tolmo {
 
+// Some keys say which other machines may use the core. If one of them is lost, none may.
+void close_lan_if_unlimited(Mapping& config, std::vector<LostValue> const& lost);
+
 struct IBraskTemp {
     Mapping config;
 

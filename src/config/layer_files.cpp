@@ -124,6 +124,7 @@ Result<IBraskTemp> parse_core_config(std::string_view text, std::vector<LostValu
     IBraskTemp core{TRY(std::move(config))};
     std::ranges::move(core.remove_unusable_values(), std::back_inserter(lost));
     core.complete();
+    close_lan_if_unlimited(core.config, lost);
     return core;
 }
 

@@ -20,13 +20,6 @@ std::optional<std::string> refusal_of(Mapping const& config, Validator const& va
     return said == fault->values.end() ? outcome->text() : said->second;
 }
 
-// Each says which other machines may use the core. Without one of them, none may.
-bool limits_access(LostValue const& lost) {
-    constexpr std::array<std::string_view, 5> keys{"authentication", "bind-address", "lan-allowed-ips",
-                                                   "lan-disallowed-ips", "skip-auth-prefixes"};
-    return std::ranges::count(keys, lost.where) > 0;
-}
-
 }  // namespace
 
 UsableBase without_refused_values(IBraskTemp const& base, Mapping const& profile, Validator const& validator,
@@ -48,7 +41,7 @@ UsableBase without_refused_values(IBraskTemp const& base, Mapping const& profile
         else
             usable.config = std::move(with_value);
     }
-    if (std::ranges::any_of(usable.lost, limits_access)) usable.config.set("allow-lan", false);
+    close_lan_if_unlimited(usable.config, usable.lost);
     return usable;
 }
 

@@ -15,15 +15,14 @@ namespace {
 
 using Members = std::vector<Text>;
 
-// Calls it with the members of each group that may take more nodes than it names.
-void for_each_open_group(corelink::Groups const& groups, Mapping const& config, auto const& look) {
+// Calls it with each group of the configuration, its name and its members in the core.
+void for_each_group(corelink::Groups const& groups, Mapping const& config, auto const& look) {
     NameMap<Members const*> members;
     for (auto const& group : groups.proxies)
         if (group.all) members[group.name] = &*group.all;
     for (auto const& group : list_in(config["proxy-groups"])) {
-        if (!has_unnamed_members(group.untagged())) continue;
         auto const name = core_name(group.untagged()["name"].untagged());
-        if (auto const* found = name ? members.find(*name) : nullptr) look(*name, **found);
+        if (auto const* found = name ? members.find(*name) : nullptr) look(group.untagged(), *name, **found);
     }
 }
 
@@ -53,9 +52,9 @@ NameMap<bool> groups_in_use(corelink::Groups const& groups, Mapping const& confi
 std::vector<EmptyGroup> find_empty_groups(corelink::Groups const& groups, Mapping const& config,
                                           std::string_view mode) {
     std::vector<EmptyGroup> empty;
-    for_each_open_group(groups, config, [&](Text const& name, Members const& members) {
-        if (members == Members{"COMPATIBLE"} || members == Members{"REJECT"})
-            empty.push_back({name.str(), members.front() == "REJECT"});
+    for_each_group(groups, config, [&](Value const& group, Text const& name, Members const& members) {
+        bool const refuses = members == Members{"REJECT"} && text_in(group["empty-fallback"]) == "REJECT";
+        if (refuses || members == Members{"COMPATIBLE"}) empty.push_back({name.str(), refuses});
     });
     if (empty.empty()) return {};
     auto const used = groups_in_use(groups, config, mode);
@@ -65,10 +64,11 @@ std::vector<EmptyGroup> find_empty_groups(corelink::Groups const& groups, Mappin
 
 bool has_group_without_nodes(corelink::Groups const& groups, Mapping const& config) {
     bool has_any = false;
-    for_each_open_group(groups, config, [&](Text const&, Members const& members) {
-        has_any |= std::ranges::all_of(members, [](Text const& member) {
+    for_each_group(groups, config, [&](Value const& group, Text const&, Members const& members) {
+        auto const is_built_in = [](Text const& member) {
             return std::ranges::count(builtin_targets, member.view()) > 0;
-        });
+        };
+        has_any |= has_unnamed_members(group) && std::ranges::all_of(members, is_built_in);
     });
     return has_any;
 }

@@ -16,7 +16,7 @@ TEST(EmptyGroups, AreToldIfTheyAreInUse) {
     auto const config = *read_yaml(R"(
 proxy-groups:
 - {name: Main, type: select, proxies: [HK, JP]}
-- {name: HK, type: select, include-all: true, filter: HK}
+- {name: HK, type: select, proxies: [a], exclude-filter: a, empty-fallback: REJECT}
 - {name: JP, type: url-test, use: [p], filter: JP}
 - {name: KR, type: url-test, use: [p], filter: KR}
 - {name: Ads, type: select, proxies: [REJECT]}

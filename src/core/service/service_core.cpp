@@ -63,8 +63,10 @@ Result<> copy_linked_files(std::vector<StagedAsset>& assets) {
         used.insert(copy);
         source = shown(copy);
     }
+    constexpr std::size_t length_of_names = 64;  // others are the user's own files
     for (auto const& file : list_folder(copies).value_or({}))
-        if (!used.contains(file)) (void)remove_file_if_exists(file).ok();
+        if (file.filename().native().size() == length_of_names && !used.contains(file))
+            (void)remove_file_if_exists(file).ok();
     return {};
 }
 
