@@ -1,6 +1,7 @@
 #include "app_services.h"
 
 #include "brask-tolmo-logging/log.h"
+#include "core/selection/group_nodes.h"
 #include "platform/folders.h"
 #include "platform/sockets.h"
 
@@ -37,8 +38,10 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
     config.profiles.on_settled([this, on_settled] {
         if (!exiting) {
             auto const profiles = config.profiles.data();
+            GroupDefaults const defaults(config.runtime.data()->config.value_or(Mapping()));
             run_state.keep_lost_nodes([&](LostNode const& lost) {
-                return profiles->chosen_node(lost.group).value_or(lost.node) == lost.node;
+                auto const chosen = profiles->chosen_node(lost.group);
+                return (chosen ? chosen : defaults.named_for(lost.group)) == lost.node;
             });
         }
         on_settled();

@@ -118,7 +118,7 @@ TEST_F(Configuration, AMistakeByHandCostsNeitherTheProfileNorTheCore) {
     home.write("profiles/L.yaml", "rules: ['MATCH,DIRECT']");
     home.write("tolmo.yaml", "enable_dns_settings: true");
     home.write("config.yaml", "allow-lan: true\nsniffer: 5\nauthentication: 7\nfind-process-mode: always\n");
-    home.write("dns_config.yaml", "dns: {nameserver-policy: {'rule-set:gone': 1.1.1.1}}");
+    home.write("dns_config.yaml", "dns: {enhanced-mode: fake-ip, fake-ip-filter: ['rule-set:gone']}");
     {
         DrivenProgram program(home.path());
         program.shell("started");
@@ -166,7 +166,7 @@ TEST_F(Configuration, AMistakeByHandWhileItRunsHindersNoOtherChange) {
     home.write("tolmo.yaml", "enable_dns_settings: true");
     DrivenProgram program(home.path());
     program.shell("started");
-    home.write("dns_config.yaml", "dns: {nameserver-policy: {'rule-set:gone': 1.1.1.1}}");
+    home.write("dns_config.yaml", "dns: {enhanced-mode: fake-ip, fake-ip-filter: ['rule-set:gone']}");
     program.call("patch_brask_config", patch({{"unified-delay", false}}));
     EXPECT_THAT(write_json(program.call("take_document_notices")), HasSubstr("not found rule-set: gone"));
     program.call("patch_profiles_config", {{"profiles", Mapping{{"current", "M"}}}});

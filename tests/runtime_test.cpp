@@ -184,7 +184,7 @@ TEST_F(RuntimeConfig, ComesLaterIfTheStartWouldHaveToWaitForItsCheck) {
 
 TEST_F(RuntimeConfig, ComesLaterWithoutTheDnsSettingsIfTheCoreRefusesThose) {
     home.write("tolmo.yaml", "enable_dns_settings: true");
-    home.write("dns_config.yaml", "dns: {nameserver-policy: {'rule-set:gone': 1.1.1.1}}");
+    home.write("dns_config.yaml", "dns: {enhanced-mode: fake-ip, fake-ip-filter: ['rule-set:gone']}");
     home.plan_core("check: {hold: true}");
     DrivenProgram program(home.path());
     ASSERT_TRUE(eventually([&] { return !core_journal(home.path(), "start").empty(); }));

@@ -116,7 +116,7 @@ Result<> CoreManager::change_service(ServiceSetup& setup, Wait const& wait) {
         needs_.service_core.forget_ended_core(held, wait);
     if (changed && setup.action != PendingAction::Install) {
         log_info(LogCategory::Core, "Stopping the core: the companion service has changed");
-        TRY(stop_core_for_next(held, wait));
+        TRY(stop_core_while_locked(held, wait));
     }
     return changed;
 }

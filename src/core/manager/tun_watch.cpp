@@ -57,8 +57,11 @@ void TunWatch::look(Wait const& wait) {
         show_as_off();
         needs_.owner_watch.check_service(wait);  // it may have ended together with the core
     }
-    auto const begin_change = [&] { return needs_.config.begin_change(wait); };
-    (void)begin_change().ok();  // once it has ended: it may be what has taken the device away
+    // A change may be what has taken the device away. One that takes long doesn't hide that another VPN has the traffic now.
+    for (int times_lost = 0; !wait.ended() && !needs_.config.begin_change(Wait(wait, 1s));) {
+        times_lost = tun_works(wait) == false ? times_lost + 1 : 0;
+        if (times_lost == 2) show_as_off();
+    }
     auto const tun = needs_.core.wait_for_tun(wait);
     if (!is_wanted() || wait.ended()) return;
     if (!tun) {  // it may have its device or not
@@ -69,7 +72,8 @@ void TunWatch::look(Wait const& wait) {
         is_lost_ = true;
         if (tun == corelink::TunState::Missing) report_loss();
     } else if (!needs_.run_state.snapshot_run_state().tun_active) {
-        auto const change = begin_change();  // so that none is about to take the device away
+        auto const change =
+            needs_.config.begin_change(wait);  // so that none is about to take the device away
         if (change && is_wanted()) needs_.run_state.set_tun_active(tun_works(wait) == true);
     }
 }

@@ -32,8 +32,11 @@ GroupDefaults::GroupDefaults(Mapping config) : config_(std::move(config)) {
 }
 
 std::optional<Text> GroupDefaults::of(Proxy const& group) const {
-    if (group.name == "GLOBAL") return default_of_global(*group.all, config_);
-    auto const* node = named_.find(group.name);
+    return group.name == "GLOBAL" ? default_of_global(*group.all, config_) : named_for(group.name);
+}
+
+std::optional<Text> GroupDefaults::named_for(std::string_view group) const {
+    auto const* node = named_.find(group);
     return node ? std::optional(*node) : std::nullopt;
 }
 

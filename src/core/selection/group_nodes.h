@@ -17,6 +17,7 @@ class GroupDefaults {
 public:
     explicit GroupDefaults(Mapping config);
     std::optional<Text> of(corelink::Proxy const& group) const;
+    std::optional<Text> named_for(std::string_view group) const;  // by the configuration
 
 private:
     Mapping config_;

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 
-#include "brask-tolmo-config-render/core_name.h"
 #include "core/selection/empty_groups.h"
 #include "core/selection/group_nodes.h"
-#include "data/content.h"
 
 namespace tolmo {
 
@@ -38,13 +36,10 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
     }
     // These begin directly now, and the user hasn't chosen that.
     std::vector<LostNode> defaults_lost;
-    for (auto const& one : list_in(config["proxy-groups"])) {
-        auto const name = core_name(one.untagged()["name"].untagged());
-        auto const node = core_name(one.untagged()["default-selected"].untagged());
-        if (!name || !node || chosen.contains(*name)) continue;
-        auto const* group = find_group(groups, *name);
-        if (group && group->now == "DIRECT" && !has_member(*group, *node))
-            defaults_lost.push_back({name->str(), node->str(), "DIRECT"});
+    for (auto const& group : groups.proxies) {
+        auto const node = defaults.named_for(group.name);
+        if (node && group.now == "DIRECT" && !has_member(group, *node) && !chosen.contains(group.name))
+            defaults_lost.push_back({group.name.str(), node->str(), "DIRECT"});
     }
     if (!defaults_lost.empty()) {
         auto const used = groups_in_use(groups, config, mode);

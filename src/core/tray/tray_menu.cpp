@@ -19,6 +19,10 @@ constexpr bool has_text(TrayEntry const& entry) {
 }
 static_assert(std::ranges::all_of(tray_entries, has_text), "an entry's text is missing in the translations");
 
+// Panels take much longer for a large menu, and stand still meanwhile. Xfce's needs seconds once the delays of some thousand
+// nodes have changed.
+constexpr std::size_t most_groups = 500, most_members = 10'000, most_with_delays = 1000;
+
 using Item = TrayIcon::Item;
 using Items = std::vector<Item>;
 
@@ -69,7 +73,7 @@ Item make_proxy_node_item(TrayGroup const& group, TrayGroup::Member const& node,
 }
 
 Item make_group_item(TrayMenuState const& state, TrayGroup const& group) {
-    if (state.for_gnome)
+    if (state.for_gnome || group.members.empty())
         return {.id = fmt::format("{}{}", group_item_prefix, group.name), .text = group.name};
     Items nodes;
     nodes.reserve(group.members.size());
@@ -82,6 +86,7 @@ Items build_tray_proxies_submenu(TrayMenuState const& state, std::span<TrayGroup
     Items items;
     for (auto const& group : groups) {
         if ((group.name == "GLOBAL") != (state.mode == "global")) continue;
+        if (items.size() == most_groups) break;
         items.push_back(make_group_item(state, group));
     }
     return items;
@@ -137,7 +142,8 @@ NameMap<std::size_t> proxy_group_order(std::optional<Mapping> const& runtime) {
     return order;
 }
 
-TrayGroup::Member describe_member(Text const& name, corelink::Proxies const& proxies) {
+TrayGroup::Member describe_member(Text const& name, corelink::Proxies const& proxies, bool with_delay) {
+    if (!with_delay) return {name.view(), name.view()};
     auto const* node = proxies.proxies.find(name);
     auto const delay = node && !node->history.empty() ? node->history.back().delay : 0;
     // A copy of the name, which would otherwise keep a whole block of the core's answer alive.
@@ -151,13 +157,20 @@ std::vector<TrayGroup> collect_tray_groups(corelink::Proxies const& proxies,
                                            std::optional<Mapping> const& runtime) {
     std::vector<TrayGroup> groups;
     NameMap<TrayGroup::Member> members;  // most are in several groups, which share their texts
+    auto const is_shown = [](corelink::Proxy const& group) {
+        return group.all && !group.all->empty() && group.hidden != true;
+    };
+    std::size_t sum = 0;
+    for (auto const& [_, proxy] : proxies.proxies)
+        if (is_shown(proxy)) sum += proxy.all->size();
     for (auto const& [name, proxy] : proxies.proxies) {
-        if (!proxy.all || proxy.all->empty() || proxy.hidden == true) continue;
+        if (!is_shown(proxy)) continue;
         auto& group = groups.emplace_back(name, proxy.now);
+        if (sum > most_members) continue;
         group.members.reserve(proxy.all->size());
         for (auto const& name : *proxy.all) {
             auto& member = members[name];
-            if (member.label.empty()) member = describe_member(name, proxies);
+            if (member.label.empty()) member = describe_member(name, proxies, sum <= most_with_delays);
             group.members.push_back(member);
         }
     }

@@ -19,6 +19,7 @@ export const listTypes = {
 export type ListType = keyof typeof listTypes;
 
 const views = ["prepend", "delete", "append", "text"] as const;
+const mostFields = 1000; // such as a list for blocking, which the window would take a minute to draw
 
 function unlessBroken<T>(read: () => T): T | undefined {
     try {
@@ -41,7 +42,8 @@ export function EditListsDialog({ title, type, yaml, text, own, save }: Props) {
     const stored = useMemo(() => unlessBroken(() => yaml.readEditLists(text)), []);
     const lists = useDraft<Yaml.EditLists>(stored ?? { prepend: [], append: [], delete: [] });
     const editor = useEditor(text);
-    const shown = useSignal<typeof views[number]>(stored ? "prepend" : "text");
+    const fits = (view: typeof views[number]) => (view !== "prepend" && view !== "append") || lists.value[view].length <= mostFields;
+    const shown = useSignal<typeof views[number]>(stored && fits("prepend") ? "prepend" : "text");
 
     // The text is written anew only if the lists differ from it, which keeps its comments otherwise.
     function copyListsToText() {
@@ -62,7 +64,7 @@ export function EditListsDialog({ title, type, yaml, text, own, save }: Props) {
     const view = shown.value;
     return (
         <Dialog size="large" title={title} edited={lists.edited || editor.edited.value} onSubmit={submit}>
-            <Choice label={title} value={view} options={views.map((name) => [name, t(`list_${name}`)])}
+            <Choice label={title} value={view} options={views.filter(fits).map((name) => [name, t(`list_${name}`)])}
                 onChange={(name) => attempt(t("text_is_no_list"), () => show(name))} />
             <p class="hint">{t(view === "append" && type === "rules" ? "list_append_rules_hint" : `list_${view}_hint`)}</p>
             {view === "text" ? <Editor editor={editor} syntax="yaml" label={title} />
