@@ -5,7 +5,6 @@
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
-#include "brask-tolmo-config-render/keys.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "data/record.h"
 #include "data/yaml.h"
@@ -58,7 +57,8 @@ List with_added_names(std::vector<Text> const& added, List const& members) {
     return List(std::move(result));
 }
 
-void update_groups(List& groups, std::vector<Text> added, Names const& removed) {
+// `begins_directly`: the first of the added nodes connects directly.
+void update_groups(List& groups, std::vector<Text> added, bool begins_directly, Names const& removed) {
     for (auto& item : groups.edit()) {
         auto* group = item.mapping();
         if (!group) continue;
@@ -71,11 +71,9 @@ void update_groups(List& groups, std::vector<Text> added, Names const& removed) 
                 return name && removed.contains(*name);
             });
         if (!added.empty() && is_select_group(*group)) {
-            // The group goes on with what it has used, since other traffic may go through it than what the new nodes are for.
-            auto const* rest = members && !members->empty() ? (*members)[0].text() : nullptr;
-            if (rest && !std::ranges::count(builtin_targets, rest->view()) &&
-                (*group)["default-selected"].is_null())
-                group->set("default-selected", *rest);
+            // All that goes through the group would connect directly.
+            if (begins_directly && members && !members->empty() && (*group)["default-selected"].is_null())
+                group->set("default-selected", (*members)[0]);
             proxies = with_added_names(added, members ? *members : List());
             added.clear();
         }
@@ -123,7 +121,9 @@ void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key) {
     if (key != "proxies") return;
     auto groups = config.remove("proxy-groups");
     if (!groups) return;
-    if (groups->list()) update_groups(*groups->list(), added_proxy_names(edits), removed);
+    auto const& first = edits.prepend.empty() ? edits.append : edits.prepend;
+    bool const begins_directly = !first.empty() && first[0].untagged()["type"].untagged() == "direct";
+    if (groups->list()) update_groups(*groups->list(), added_proxy_names(edits), begins_directly, removed);
     config.set("proxy-groups", *std::move(groups));
 }
 

@@ -29,7 +29,7 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
                   "{name: two, type: selector, proxies: [old]}]}",
                   "{proxies: [{name: a}, {name: x}, b, a], proxy-groups: ["
                   "{name: auto, type: url-test, proxies: [x]},"
-                  "{name: one, type: Select, default-selected: x, proxies: [a, b, x, 5, 5]},"
+                  "{name: one, type: Select, proxies: [a, b, x, 5, 5]},"
                   "{name: two, type: selector, proxies: []}]}"},
                  {"a group that connected directly, or does now",
                   "{proxy-groups: [{type: select, proxies: [DIRECT]}, {proxies: [old, DIRECT]}]}",
@@ -42,6 +42,13 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
                  {"odd groups", "{proxy-groups: off, z: 1}",
                   "{proxies: [{name: a}, b, a], z: 1, proxy-groups: off}"}},
                 [&](Mapping& config) { apply_seq_map(config, edits, "proxies"); });
+
+    SeqMap const direct{.append = {from_yaml("{name: d, type: direct}")}};
+    expect_yaml({{"no group begins with one that connects directly",
+                  "{proxies: [x], proxy-groups: [{type: select, proxies: [x]}]}",
+                  "{proxies: [x, {name: d, type: direct}], proxy-groups: [{type: select, proxies: [d, x], "
+                  "default-selected: x}]}"}},
+                [&](Mapping& config) { apply_seq_map(config, direct, "proxies"); });
 }
 
 }  // namespace
