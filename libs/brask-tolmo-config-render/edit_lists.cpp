@@ -62,6 +62,10 @@ void update_groups(List& groups, std::vector<Text> added, bool begins_directly, 
     for (auto& item : groups.edit()) {
         auto* group = item.mapping();
         if (!group) continue;
+        // It would always be the fastest of all.
+        bool const tests_all = (*group)["type"].untagged() != "select" && has_any((*group)["include-all"]) &&
+                               (*group)["filter"].is_null() && (*group)["exclude-type"].is_null();
+        if (begins_directly && tests_all) group->set("exclude-type", "direct");
         auto const first = first_member(*group);
         auto proxies = group->remove("proxies");
         auto* members = proxies ? proxies->list() : nullptr;

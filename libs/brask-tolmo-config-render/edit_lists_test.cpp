@@ -28,7 +28,7 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
                   "{name: one, proxies: [x, b, old, x, 5, 5], type: Select},"
                   "{name: two, type: selector, proxies: [old]}]}",
                   "{proxies: [{name: a}, {name: x}, b, a], proxy-groups: ["
-                  "{name: auto, type: url-test, proxies: [x]},"
+                  "{name: auto, type: url-test, proxies: [x], default-selected: old},"
                   "{name: one, type: Select, proxies: [a, b, x, 5, 5]},"
                   "{name: two, type: selector, proxies: []}]}"},
                  {"a group that connected directly, or does now",
@@ -44,11 +44,12 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
                 [&](Mapping& config) { apply_seq_map(config, edits, "proxies"); });
 
     SeqMap const direct{.append = {from_yaml("{name: d, type: direct}")}};
-    expect_yaml({{"no group begins with one that connects directly",
-                  "{proxies: [x], proxy-groups: [{type: select, proxies: [x]}]}",
-                  "{proxies: [x, {name: d, type: direct}], proxy-groups: [{type: select, proxies: [d, x], "
-                  "default-selected: x}]}"}},
-                [&](Mapping& config) { apply_seq_map(config, direct, "proxies"); });
+    expect_yaml(
+        {{"no group begins with one that connects directly",
+          "{proxies: [x], proxy-groups: [{type: select, proxies: [x]}]}",
+          "{proxies: [x, {name: d, type: direct}], proxy-groups: [{type: select, default-selected: x, "
+          "proxies: [d, x]}]}"}},
+        [&](Mapping& config) { apply_seq_map(config, direct, "proxies"); });
 }
 
 }  // namespace

@@ -50,5 +50,8 @@ inline constexpr std::array<KeyName, 5> trailing_keys = {
 inline constexpr std::array<KeyName, 6> builtin_targets = {
     "DIRECT", "REJECT", "REJECT-DROP", "COMPATIBLE", "PASS", "PASS-RULE",
 };
+constexpr bool is_builtin_target(std::string_view name) {
+    return std::ranges::count(builtin_targets, name) > 0;
+}
 
 }  // namespace tolmo

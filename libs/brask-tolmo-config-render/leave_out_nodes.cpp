@@ -141,23 +141,6 @@ void fill_empty_groups(Mapping& config, ForLists for_lists) {
             group.edit_untagged().mapping()->set("empty-fallback", *std::move(fallback));
 }
 
-void keep_direct_nodes_from_tests(Mapping& config) {
-    auto const is_direct = [](Value const& node) { return node.untagged()["type"].untagged() == "direct"; };
-    auto const& nodes = list_in(config["proxies"]);
-    bool const has_others = std::ranges::any_of(
-        nodes, [&](Value const& node) { return leads_elsewhere(node) && !is_direct(node); });
-    if (std::ranges::none_of(nodes, is_direct) || !has_others) return;
-    auto const tests_all = [](Value const& group) {
-        return group["type"].untagged() != "select" && list_in(group["proxies"]).empty() &&
-               group["exclude-type"].is_null() && has_unnamed_members(group);
-    };
-    if (std::ranges::none_of(list_in(config["proxy-groups"]),
-                             [&](Value const& group) { return tests_all(group.untagged()); }))
-        return;
-    for (auto& group : config.edit("proxy-groups")->edit_untagged().list()->edit())
-        if (tests_all(group.untagged())) group.edit_untagged().mapping()->set("exclude-type", "direct");
-}
-
 bool leave_out_nodes(Mapping& config, std::set<std::size_t> const& places) {
     auto const& all = list_in(config["proxies"]);
     List kept;

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "data/content.h"
 #include "tests/support/yaml_cases.h"
 
 namespace tolmo {
@@ -67,23 +66,6 @@ TEST(LeaveOutNodes, LeavesNoGroupThatWaitsForAListToConnectDirectly) {
     EXPECT_EQ(groups[0]["empty-fallback"], Value("a"));
     EXPECT_EQ(groups[1]["empty-fallback"], Value("a"));
     EXPECT_EQ(groups[2]["empty-fallback"], Value());
-}
-
-TEST(DirectNodes, AreNotTestedBesideTheOthers) {
-    for (auto const& [nodes, group, excluded] :
-         std::initializer_list<std::tuple<std::string_view, std::string_view, std::string_view>>{
-             {"{name: n, type: ss}, {name: d, type: direct}", "type: url-test, include-all: true", "direct"},
-             {"{name: n, type: ss}, {name: d, type: direct}", "type: select, include-all: true", ""},
-             {"{name: n, type: ss}, {name: d, type: direct}",
-              "type: fallback, include-all: true, proxies: [DIRECT]", ""},
-             {"{name: n, type: ss}", "type: url-test, include-all: true", ""},
-             {"{name: a, type: direct, interface-name: wg0}, {name: b, type: direct, interface-name: wg1}",
-              "type: url-test, include-all: true", ""},
-         }) {
-        auto config = from_yaml(fmt::format("{{proxies: [{}], proxy-groups: [{{{}}}]}}", nodes, group));
-        keep_direct_nodes_from_tests(config);
-        EXPECT_EQ(text_in((*config["proxy-groups"].list())[0]["exclude-type"]), excluded) << group;
-    }
 }
 
 TEST(LeaveOutNodes, KeepsNodesOfTheSameNameAndTheLastOne) {

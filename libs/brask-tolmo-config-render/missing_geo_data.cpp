@@ -190,8 +190,8 @@ private:
             if (!is_local) continue;
             auto const name = core_name(node.untagged()["name"].untagged()).value_or("");
             std::string pattern;
-            for (char const c : name.view())
-                pattern += c < 0 ? std::string(1, c) : fmt::format("\\x{:02x}", static_cast<int>(c));
+            for (unsigned char const c : name.view())
+                pattern += c < 0x80 ? fmt::format("\\x{:02x}", c) : std::string(1, static_cast<char>(c));
             local.push_back(std::move(pattern));
         }
         return has_others ? local : std::vector<std::string>();

@@ -140,11 +140,9 @@ Value first_member(Mapping const& group) {
 }
 
 void keep_lost_default(Mapping& group, Value const& first) {
-    auto const is_built_in = [](Value const& name) {
-        return std::ranges::count(builtin_targets, text_in(name)) > 0;
-    };
-    if (!first.is_null() && !is_built_in(first) && is_built_in(first_member(group)) &&
-        group["default-selected"].is_null())
+    auto const& rest = list_in(group["proxies"]);
+    bool const is_lost = !first.is_null() && !rest.empty() && std::ranges::find(rest, first) == rest.end();
+    if (is_lost && !is_builtin_target(text_in(first)) && group["default-selected"].is_null())
         group.set("default-selected", first);
 }
 

@@ -40,14 +40,15 @@ TEST(Proxies, GroupsLoseWhatNothingDefines) {
           "{name: g, proxies: [DIRECT, PASS-RULE, a, gone, b, 5, h]}, {name: h}]}",
           "{proxies: [a, {name: b}], proxy-groups: [{name: g, proxies: [DIRECT, PASS-RULE, a, b, 5, h]}, "
           "{name: h}]}"},
-         {"a default that now is a direct connection",
-          "{proxies: [a], proxy-groups: [{proxies: [gone, DIRECT]}, {proxies: [gone, a, DIRECT]}]}",
+         {"the name of a default stays",
+          "{proxies: [a], proxy-groups: [{proxies: [gone, DIRECT]}, {proxies: [a, gone, DIRECT]}]}",
           "{proxies: [a], proxy-groups: [{proxies: [DIRECT], default-selected: gone}, {proxies: [a, "
           "DIRECT]}]}"},
          {"members may come from a provider",
           "{proxy-providers: {p: {}}, proxy-groups: ["
           "{use: [p, gone, 5], proxies: [x]}, {use: [gone], proxies: [x, p]}]}",
-          "{proxy-providers: {p: {}}, proxy-groups: [{use: [p], proxies: [x]}, {use: [], proxies: [p]}]}"},
+          "{proxy-providers: {p: {}}, proxy-groups: [{use: [p], proxies: [x]}, {use: [], proxies: [p], "
+          "default-selected: x}]}"},
          {"names without quotes",
           "{proxies: [{name: 2024}, {name: 1.5}], proxy-providers: {1: {}, 007: {}}, proxy-groups: ["
           "{proxies: ['2024', 2024, '1.5E+00', COMPATIBLE]}, {use: [1, '007', 2]}]}",

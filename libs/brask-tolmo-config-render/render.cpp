@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/ascii_lower.h"
+#include "base/number.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/leave_out_nodes.h"
 #include "brask-tolmo-config-render/own_access.h"
@@ -79,8 +80,9 @@ void show_when_loaded(Mapping& config) {
 // The core ends at its start if it shall test a group's nodes after a time like -1, and its check doesn't notice.
 void remove_unusable_intervals(Mapping& config) {
     auto const is_unusable = [](Value const& owner) {
-        auto const seconds = owner.untagged()["interval"].untagged().number();
-        return seconds && (*seconds < 0 || *seconds > 1e9);
+        auto const& seconds = owner.untagged()["interval"].untagged();
+        if (auto const* text = seconds.text()) return !text->empty() && !parse_decimal<std::uint32_t>(*text);
+        return seconds.number().value_or(0) < 0 || seconds.number().value_or(0) > 1e9;
     };
     auto const remove = [](Value& owner) { owner.edit_untagged().mapping()->remove_in_order("interval"); };
     if (std::ranges::any_of(list_in(config["proxy-groups"]), is_unusable))
@@ -154,7 +156,6 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     remove_unusable_intervals(config);
     let_nodes_carry_udp(config);
     prune_proxy_group_references(config);
-    keep_direct_nodes_from_tests(config);
     fill_empty_groups(config, ForLists::Nothing);  // a node may yet be left out
     result.node_use.lacks_rules = lacks_rules && lead_rest_to_nodes(config);
     result.node_use.leaves_nodes_unused = leaves_nodes_unused(config);

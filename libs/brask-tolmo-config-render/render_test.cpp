@@ -161,11 +161,11 @@ TEST(Render, NoIntervalEndsTheCore) {
     RenderInputs inputs;
     inputs.profile.config = from_yaml(
         "{proxy-groups: [{name: a, interval: -1}, {name: b, interval: 300}, "
-        "{name: c, interval: 9999999999}], proxy-providers: {p: {type: inline, "
+        "{name: c, interval: 9999999999}, {name: d, interval: '-1'}], proxy-providers: {p: {type: inline, "
         "health-check: {enable: true, interval: -1}}}}");
     auto const config = render_config(std::move(inputs), Wait()).config;
     EXPECT_EQ(write_json(config["proxy-groups"]),
-              R"([{"name":"a"},{"name":"b","interval":300},{"name":"c"}])");
+              R"([{"name":"a"},{"name":"b","interval":300},{"name":"c"},{"name":"d"}])");
     EXPECT_EQ(write_json(config["proxy-providers"]["p"]["health-check"]), R"({"enable":true})");
 }
 

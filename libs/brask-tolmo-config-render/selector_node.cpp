@@ -32,9 +32,12 @@ bool begins_without_node(Value const& first, NameMap<Value const*> const& groups
         for (auto const& member : list_in((*group)["proxies"]))
             if (auto name = core_name(member.untagged())) members.push_back(*std::move(name));
         if (members.empty()) return false;  // it has nodes that it doesn't name
+        auto const& type = (*group)["type"].untagged();
+        if (type != "select" && type != "fallback" && std::ranges::any_of(members, is_builtin_target))
+            return true;  // the fastest
         auto const name =
             node_of_selector({members}, std::nullopt, core_name((*group)["default-selected"].untagged()));
-        if (std::ranges::count(builtin_targets, name.view()) > 0) return true;
+        if (is_builtin_target(name)) return true;
         if (auto const* next = groups.find(name)) {
             group = *next;
             continue;

@@ -84,9 +84,8 @@ void remove_names_of_unknown_sets(Mapping& config) {
     auto const names_unknown = [&](std::string_view names) {
         constexpr std::string_view opening = "rule-set:";
         if (!ascii_lower(names).starts_with(opening)) return false;
-        return std::ranges::any_of(names.substr(opening.size()) | std::views::split(','), [&](auto name) {
-            return !sets.contains(trimmed(std::string_view(name)));
-        });
+        return std::ranges::any_of(names.substr(opening.size()) | std::views::split(','),
+                                   [&](auto name) { return !sets.contains(std::string_view(name)); });
     };
     auto const policy = mapping_in(config["dns"]["nameserver-policy"]);
     Mapping known;

@@ -55,9 +55,9 @@ bool sends_through_nodes(Mapping const& config, std::string_view rule_set) {
     return any_rule(config, [&](Value const& line) {
         if (!text_in(line).contains(rule_set)) return false;
         auto const rule = rule_in(line);
-        bool const is_named = rule.type == "RULE-SET" ? rule.payload == rule_set
-                                                      : ascii_lower(rule.payload).contains("rule-set");
-        return is_named && (rule.type == "SUB-RULE" || targets.leads_to_node(rule.target));
+        if (rule.type == "RULE-SET") return rule.payload == rule_set && targets.leads_to_node(rule.target);
+        // Such as "NOT,((RULE-SET,abroad)),DIRECT".
+        return ascii_lower(rule.payload).contains("rule-set");
     });
 }
 
@@ -66,7 +66,7 @@ NameMap<bool> targets_of_rules(Mapping const& config) {
     any_rule(config, [&](Value const& line) {
         auto const rule = rule_in(line);
         if (rule.type != "SUB-RULE") targets[rule.target] = true;
-        return false;
+        return false;  // goes on with the next
     });
     return targets;
 }

@@ -40,7 +40,7 @@ TEST(RuleSets, SendThroughNodesWhatARuleGivesThem) {
              {"RULE-SET,abroad,REJECT", false},
              {"RULE-SET,abroad 2,G", false},
              {"DOMAIN,abroad,G", false},
-             {"AND,((NETWORK,tcp),(RULE-SET,abroad)),n", true},
+             {"NOT,((RULE-SET,abroad)),DIRECT", true},
              {"SUB-RULE,(RULE-SET,abroad),s", true},
          })
         EXPECT_EQ(sends_through_nodes(from_yaml(fmt::format("{{proxies: [{{name: n, type: ss}}], "

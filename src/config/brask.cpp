@@ -6,6 +6,7 @@
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "build_settings.h"
+#include "data/content.h"
 #include "data/core_boolean.h"
 #include "data/yaml.h"
 #include "platform/address.h"
@@ -170,13 +171,16 @@ std::vector<LostValue> IBraskTemp::remove_unusable_values() {
             config.remove_in_order(key);
         }
     remove_unusable(config, defaults().config, "", lost);
+    // The core passes over a login without a colon, and asks for none if no other is left.
+    for (auto const& login : list_in(config["authentication"]))
+        if (!text_in(login).contains(':')) lost.push_back({"authentication", "a login has no password"});
     return lost;
 }
 
 Mapping IBraskTemp::known_values() const { return only_known(config, defaults().config); }
 
 void close_lan_if_unlimited(Mapping& config, std::vector<LostValue> const& lost) {
-    // The last two stand for any keys.
+    // "…": more are lost than are listed. "*": the file has more keys than are kept.
     constexpr std::array<std::string_view, 7> limits{"authentication",
                                                      "bind-address",
                                                      "lan-allowed-ips",

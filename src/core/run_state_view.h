@@ -170,8 +170,8 @@ struct RunStateView : RunFacts {
             " The user's chain is without effect, since the profile has no node of this name."),
         field<&RunStateView::nodes_unused>().doc(
             " The profile has nodes, but none of its rules leads to one."),
-        field<&RunStateView::lost_nodes>().doc(
-            " The user has chosen these nodes, but the profile no longer has them."),
+        field<&RunStateView::lost_nodes>().doc(" The profile no longer has these nodes, which the user has "
+                                               "chosen, or with which a group began."),
         field<&RunStateView::empty_groups>().doc(
             " Their filters take none of the nodes. Empty while these are still missing."),
         field<&RunStateView::missing_providers>().doc(

@@ -1381,7 +1381,7 @@ export interface RunStateView {
     missingChainNode: string | null;
     /** The profile has nodes, but none of its rules leads to one. */
     nodesUnused: boolean;
-    /** The user has chosen these nodes, but the profile no longer has them. */
+    /** The profile no longer has these nodes, which the user has chosen, or with which a group began. */
     lostNodes: LostNode[];
     /** Their filters take none of the nodes. Empty while these are still missing. */
     emptyGroups: EmptyGroup[];

@@ -140,7 +140,8 @@ bool ProviderWatch::loads_nodes(std::vector<Provider> const& providers) {
     return std::ranges::count(providers, Kind::Nodes, &Provider::kind) > 0;
 }
 
-// The log has a line for each connection, so it is read only while lists of nodes are missing. One of rules may stay so for good.
+// The log has a line for each connection, so it is read only while lists of nodes are missing. One of rules may stay so for
+// good.
 void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> const& providers,
                                  std::vector<Provider> missing, std::optional<http::WebSocket> log,
                                  Wait const& current) {

@@ -6,10 +6,11 @@
 //     providers.on_reload_ended();
 //
 // Groups whose providers could not be loaded connect directly. If there are any, the run state names the missing providers
-// and says why, and a desktop notification tells of each, once until it has been loaded. It also names missing lists of rules
-// that would send something through a node. As soon as the core's log tells of
+// and says why, and a desktop notification tells of each, once until it has been loaded. As soon as the core's log tells of
 // its nodes, the groups get them, and tray and page are refreshed. Every minute the chosen nodes are looked at, since the core
 // updates its providers by itself, and also after each change of the network, since Fallback groups drop nodes in an outage.
+//
+// The run state also names missing lists of rules that would send something through a node.
 #pragma once
 
 #include "brask-tolmo-task/watch_task.h"

@@ -202,9 +202,11 @@ void ChosenNodes::look(Wait const& wait) {
     auto const change = needs_.config.begin_change(wait);
     if (!change) return;
     keep_choices_of_panels(wait);
-    auto const edits = needs_.config.profiles.lock_edits(wait);
-    if (auto const groups = edits ? tell_groups(*edits, wait) : std::nullopt)
-        report_empty_groups(*groups, wait);
+    auto const groups = [&] {
+        auto const edits = needs_.config.profiles.lock_edits(wait);
+        return edits ? tell_groups(*edits, wait) : std::nullopt;
+    }();
+    if (groups) report_empty_groups(*groups, wait);
 }
 
 // A Fallback group drops its node during an outage, and the core's next test of that can be minutes away. The core keeps the

@@ -65,10 +65,8 @@ std::vector<EmptyGroup> find_empty_groups(corelink::Groups const& groups, Mappin
 bool has_group_without_nodes(corelink::Groups const& groups, Mapping const& config) {
     bool has_any = false;
     for_each_group(groups, config, [&](Value const& group, Text const&, Members const& members) {
-        auto const is_built_in = [](Text const& member) {
-            return std::ranges::count(builtin_targets, member.view()) > 0;
-        };
-        has_any |= has_unnamed_members(group) && std::ranges::all_of(members, is_built_in);
+        has_any |= has_unnamed_members(group) && members != Members{"REJECT"} &&
+                   std::ranges::all_of(members, is_builtin_target);
     });
     return has_any;
 }

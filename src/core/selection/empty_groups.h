@@ -1,5 +1,5 @@
 // Groups whose filters take no node, as after a provider has renamed its nodes, or whose lists of nodes are empty. The core
-// connects them directly, unless the profile has no such lists: then they refuse (brask-tolmo-config-render/leave_out_nodes.h).
+// connects them directly, unless the group takes none from lists: then it refuses (brask-tolmo-config-render/leave_out_nodes.h).
 #pragma once
 
 #include <string_view>

@@ -9,16 +9,22 @@ namespace tolmo {
 
 namespace {
 
-// What takes the traffic of a group that is gone. That is the group's own `node` if the traffic still passes it.
-Text node_of_the_rest(Text const& node, Mapping const& config, corelink::Groups const& groups,
-                      std::string_view mode) {
-    auto name = mode == "global" ? Text("GLOBAL") : target_of_match(config["rules"]).value_or("DIRECT");
+// What is used behind a group, or `end` if that lies on the way.
+Text follow(Text name, Text const& end, corelink::Groups const& groups) {
     for (std::size_t depth = 0; depth < groups.proxies.size(); ++depth) {
         auto const* group = find_group(groups, name);
-        if (name == node || !group || !group->now) break;
+        if (name == end || !group || !group->now) break;
         name = *group->now;
     }
     return name;
+}
+
+// What takes the traffic of a group that is gone. That is the group's own `node` if the traffic still passes it.
+Text node_of_the_rest(Text const& node, Mapping const& config, corelink::Groups const& groups,
+                      std::string_view mode) {
+    auto const begin =
+        mode == "global" ? Text("GLOBAL") : target_of_match(config["rules"]).value_or("DIRECT");
+    return follow(begin, node, groups);
 }
 
 }  // namespace
@@ -38,7 +44,8 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
     std::vector<LostNode> defaults_lost;
     for (auto const& group : groups.proxies) {
         auto const node = defaults.named_for(group.name);
-        if (node && group.now == "DIRECT" && !has_member(group, *node) && !chosen.contains(group.name))
+        if (node && !has_member(group, *node) && !chosen.contains(group.name) &&
+            follow(group.name, "", groups) == "DIRECT")
             defaults_lost.push_back({group.name.str(), node->str(), "DIRECT"});
     }
     if (!defaults_lost.empty()) {

@@ -21,7 +21,7 @@ static_assert(std::ranges::all_of(tray_entries, has_text), "an entry's text is m
 
 // Panels take much longer for a large menu, and stand still meanwhile. Xfce's needs seconds once the delays of some thousand
 // nodes have changed.
-constexpr std::size_t most_groups = 500, most_members = 10'000, most_with_delays = 1000;
+constexpr std::size_t most_groups = 500, most_members = 30'000, most_with_delays = 1500;
 
 using Item = TrayIcon::Item;
 using Items = std::vector<Item>;

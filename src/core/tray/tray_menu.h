@@ -18,7 +18,8 @@ inline constexpr std::string_view profile_item_prefix = "profiles_";
 // A node's item has the identifier "proxy_" + group + "_" + node. Names with "_" make that ambiguous, so the
 // item's payload holds the group and the node.
 inline constexpr std::string_view node_item_prefix = "proxy_";
-// On GNOME, and if there are too many nodes, a group has no submenu, but an item with the identifier "group_" + group, which shows it in the window.
+// On GNOME, and if there are too many nodes, a group has no submenu, but an item with the identifier "group_" + group, which
+// shows it in the window.
 inline constexpr std::string_view group_item_prefix = "group_";
 
 // What the menu needs of one of the core's groups.

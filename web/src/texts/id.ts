@@ -334,7 +334,7 @@ export const id: Words = {
     chain_lost: "Rantai tidak digunakan, karena profil tidak memiliki node “{name}”. Node terakhirnya melihat alamat Anda sendiri.",
     node_lost: "“{group}” menggunakan “{used}”, karena node “{node}” sudah tidak ada.",
     providers_missing: "Tidak ada node yang dapat dimuat dari “{names}”. Grup tanpa node lain terhubung langsung.",
-    rules_missing: "Aturan dari “{names}” tidak dapat dimuat. Yang dikirimnya lewat node mungkin terhubung langsung.",
+    rules_missing: "Aturan dari “{names}” tidak dapat dimuat. Lalu lintas yang seharusnya melalui node mungkin terhubung langsung.",
     groups_direct: "Tidak ada node yang cocok untuk “{names}”, jadi yang memakainya terhubung langsung.",
     groups_refuse: "Tidak ada node yang cocok untuk “{names}”, jadi yang memakainya ditolak.",
     chain_too_short: "Pilih setidaknya dua node.",
