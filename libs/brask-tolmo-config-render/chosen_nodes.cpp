@@ -27,7 +27,8 @@ std::optional<Mapping> make_global(Mapping const& config, ChosenNode const& chos
         }
     auto const* providers = config["proxy-providers"].untagged().mapping();
     if (members.size() == 2 || (providers && providers->contains("GLOBAL"))) return std::nullopt;
-    auto const node = node_of_selector({members}, chosen_node("GLOBAL"), default_of_global(members, config));
+    auto const node =
+        node_of_selector({members}, chosen_node("GLOBAL"), default_of_global(members, config, chosen_node));
     return Mapping{{"name", "GLOBAL"},
                    {"type", "select"},
                    {"proxies", List(std::vector<Value>(members.begin(), members.end()))},

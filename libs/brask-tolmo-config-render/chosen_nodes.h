@@ -5,15 +5,10 @@
 //     begin_with_chosen_nodes(config, [&](std::string_view group) { return profiles.chosen_node(group); });
 #pragma once
 
-#include <functional>
-#include <optional>
-#include <vector>
-
+#include "brask-tolmo-config-render/selector_node.h"
 #include "data/value.h"
 
 namespace tolmo {
-
-using ChosenNode = std::function<std::optional<Text>(std::string_view group)>;
 
 // Only for groups in which the user alone chooses: the core has no such setting for the others.
 void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node);

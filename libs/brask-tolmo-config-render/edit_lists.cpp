@@ -74,7 +74,9 @@ void update_groups(List& groups, std::vector<Text> added, bool begins_directly, 
                 auto const name = core_name(member);
                 return name && removed.contains(*name);
             });
-        if (!added.empty() && is_select_group(*group)) {
+        // A group of all nodes has this one too, and would begin with it.
+        bool const has_them = begins_directly && first.is_null() && has_unnamed_members(item);
+        if (!added.empty() && is_select_group(*group) && !has_them) {
             // All that goes through the group would connect directly.
             if (begins_directly && members && !members->empty() && (*group)["default-selected"].is_null())
                 group->set("default-selected", (*members)[0]);

@@ -171,30 +171,27 @@ private:
         auto const& nodes = list_in(whole_["proxies"]);
         if (auto const vpn = std::ranges::find_if(nodes, has_own_interface); vpn != nodes.end())
             group.set("empty-fallback", vpn->untagged()["name"]);
-        if (auto const local = names_of_local_nodes(); !local.empty())
-            group.set("exclude-filter", fmt::format("^({})$", fmt::join(local, "|")));
+        leave_out_local_nodes(group);
         groups.append(std::move(group));
         config_.set("proxy-groups", groups);
         return stand_in_name;
     }
 
-    // As patterns. Such a node is a program on this machine, which may connect directly: some only disguise the traffic to
-    // certain sites. None if there are no others.
-    std::vector<std::string> names_of_local_nodes() const {
-        std::vector<std::string> local;
-        bool has_others = !mapping_in(whole_["proxy-providers"]).empty();
+    // Such a node is a program on this machine, which may connect directly: some only disguise the traffic to certain sites. It
+    // is used if there are no others.
+    void leave_out_local_nodes(Mapping& group) const {
+        std::vector<std::string> patterns;
         for (auto const& node : list_in(whole_["proxies"])) {
             auto const server = text_in(node.untagged()["server"]);
-            bool const is_local = server == "localhost" || server == "::1" || server.starts_with("127.");
-            has_others |= !is_local && leads_elsewhere(node);
-            if (!is_local) continue;
+            if (server != "localhost" && server != "::1" && !server.starts_with("127.")) continue;
             auto const name = core_name(node.untagged()["name"].untagged()).value_or("");
             std::string pattern;
             for (unsigned char const c : name.view())
                 pattern += c < 0x80 ? fmt::format("\\x{:02x}", c) : std::string(1, static_cast<char>(c));
-            local.push_back(std::move(pattern));
+            patterns.push_back(std::move(pattern));
+            if (!group.contains("empty-fallback")) group.set("empty-fallback", name);
         }
-        return has_others ? local : std::vector<std::string>();
+        if (!patterns.empty()) group.set("exclude-filter", fmt::format("^({})$", fmt::join(patterns, "|")));
     }
 
     // Names
@@ -244,12 +241,18 @@ private:
         return dns;
     }
 
-    // Those of the profile that are asked directly, since the nodes can't be asked before their own names are known.
+    // Those of the profile that aren't asked through a node, since the nodes' own names must be known first.
     List servers_for_nodes() const {
+        // "#Main&h3=true" names a group. The core knows "#DIRECT" and options, such as "#h3=true", too.
+        auto const needs_node = [](std::string_view server) {
+            if (!server.contains('#')) return false;
+            auto const first = server.substr(server.find('#') + 1, server.find('&') - server.find('#') - 1);
+            return !first.contains('=') && first != "DIRECT";
+        };
         List servers;
         auto const add = [&](Value const& given) {
             for (auto const& server : given.list() ? *given.list() : List::of(given))
-                if (auto const text = text_in(server); !text.empty() && !text.contains('#'))
+                if (auto const text = text_in(server); !text.empty() && !needs_node(text))
                     servers.append(server);
         };
         add(whole_["dns"]["nameserver"]);

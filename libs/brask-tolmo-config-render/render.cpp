@@ -60,9 +60,6 @@ void make_tun_work(Mapping& config, std::vector<std::string>& left_out) {
         left_out.push_back(describe_setting(fmt::format("tun.{}", key), *value));
     }
     if (!ensure_dns_answers(config)) left_out.emplace_back("dns.enable");
-    // Programs remember the addresses that they have got for names. After a restart, the core would give these to other names.
-    if (auto& profile = edit_section(config, "profile"); !profile.contains("store-fake-ip"))
-        profile.set("store-fake-ip", true);
     // Without IPv6, the device would let IPv6 connections pass by it.
     if (!core_boolean(config["ipv6"]).value_or(true)) edit_section(config, "tun").set("strict-route", true);
     let_rules_by_name_count(config);
@@ -144,7 +141,6 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
                     *profile.profile_script, context);
     result.discarded_keys = collect_discarded_keys(guard, guard.own, snapshot_guarded_keys(guard, config));
     restore_guarded_keys(guard, config);
-    if (accepted.dns.contains("nameserver-policy")) remove_names_of_unknown_sets(config);
     spell_item_keys(config);
 
     if (inputs.enable_tun_mode) make_tun_work(config, result.left_out_keys);

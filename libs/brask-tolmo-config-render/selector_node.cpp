@@ -23,8 +23,9 @@ Text node_of_selector(SelectorMembers const& members, std::optional<Text> const&
 
 namespace {
 
-// Whether a group uses something else than a node before the user chooses, as with DIRECT as its first member.
-bool begins_without_node(Value const& first, NameMap<Value const*> const& groups, Mapping const& config) {
+// Whether a group uses something else than a node, as with DIRECT as its first member.
+bool begins_without_node(Value const& first, NameMap<Value const*> const& groups, Mapping const& config,
+                         ChosenNode const& chosen_node) {
     constexpr int most_steps = 20;
     auto const* group = &first.untagged();
     for (int steps = 0; steps < most_steps; ++steps) {
@@ -35,8 +36,9 @@ bool begins_without_node(Value const& first, NameMap<Value const*> const& groups
         auto const& type = (*group)["type"].untagged();
         if (type != "select" && type != "fallback" && std::ranges::any_of(members, is_builtin_target))
             return true;  // the fastest
-        auto const name =
-            node_of_selector({members}, std::nullopt, core_name((*group)["default-selected"].untagged()));
+        auto const own_name = core_name((*group)["name"].untagged()).value_or("");
+        auto const name = node_of_selector({members}, chosen_node(own_name),
+                                           core_name((*group)["default-selected"].untagged()));
         if (is_builtin_target(name)) return true;
         if (auto const* next = groups.find(name)) {
             group = *next;
@@ -51,7 +53,8 @@ bool begins_without_node(Value const& first, NameMap<Value const*> const& groups
 
 }  // namespace
 
-Text default_of_global(std::vector<Text> const& members, Mapping const& config) {
+Text default_of_global(std::vector<Text> const& members, Mapping const& config,
+                       ChosenNode const& chosen_node) {
     constexpr std::size_t most_groups = 20;  // to follow, since each may lead through many others
     NameMap<bool> is_member;                 // there can be thousands of groups
     for (auto const& name : members) is_member[name] = true;
@@ -65,7 +68,7 @@ Text default_of_global(std::vector<Text> const& members, Mapping const& config) 
                 visible.push_back(*std::move(name));
         }
     for (auto const& name : visible | std::views::take(most_groups))
-        if (!begins_without_node(**groups.find(name), groups, config)) return name;
+        if (!begins_without_node(**groups.find(name), groups, config, chosen_node)) return name;
     if (!visible.empty()) return visible.front();
     auto const is_node = [](Text const& name) { return name != "DIRECT" && name != "REJECT"; };
     auto const node = std::ranges::find_if(members, is_node);

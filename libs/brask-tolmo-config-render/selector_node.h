@@ -4,6 +4,7 @@
 //     node_of_selector({.names = {"DIRECT", "Tokyo"}}, profiles.chosen_node("Main"), "Tokyo")
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -23,6 +24,9 @@ Text node_of_selector(SelectorMembers const& members, std::optional<Text> const&
 
 // The default of the group GLOBAL: the first group that uses a node. The core itself begins with DIRECT, and the global mode
 // would then use no node at all.
-Text default_of_global(std::vector<Text> const& members, Mapping const& config);
+// `chosen_node` says what the user has chosen in a group.
+using ChosenNode = std::function<std::optional<Text>(std::string_view group)>;
+Text default_of_global(std::vector<Text> const& members, Mapping const& config,
+                       ChosenNode const& chosen_node);
 
 }  // namespace tolmo

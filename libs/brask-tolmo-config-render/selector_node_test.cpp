@@ -35,17 +35,23 @@ TEST(SelectorNode, IsTheChosenOneElseTheDefaultElseTheFirst) {
 
 TEST(SelectorNode, OfGlobalIsByDefaultNeitherDirectNorRejected) {
     auto const config = *read_yaml("proxy-groups: [{name: Hidden, hidden: true}, {name: Auto}]")->mapping();
-    EXPECT_EQ(default_of_global({"DIRECT", "REJECT", "Hidden", "node1", "Auto"}, config), "Auto");
-    EXPECT_EQ(default_of_global({"DIRECT", "node1"}, config), "node1");
+    auto const none = [](std::string_view) { return std::optional<Text>(); };
+    EXPECT_EQ(default_of_global({"DIRECT", "REJECT", "Hidden", "node1", "Auto"}, config, none), "Auto");
+    EXPECT_EQ(default_of_global({"DIRECT", "node1"}, config, none), "node1");
     auto const others = *read_yaml(R"(
 proxies: [{name: n, type: ss}, {name: d, type: direct}]
 proxy-groups: [{name: Work, proxies: [Ads]}, {name: Ads, proxies: [REJECT, n]}, {name: D, proxies: [d, n]},
   {name: Main, proxies: [d, n], default-selected: n}]
 )")
                              ->mapping();
-    EXPECT_EQ(default_of_global({"DIRECT", "Work", "Ads", "D", "Main"}, others), "Main");
-    EXPECT_EQ(default_of_global({"DIRECT", "Work", "Ads", "D"}, others), "Work");
-    EXPECT_EQ(default_of_global({"DIRECT", "REJECT"}, config), "DIRECT");
+    EXPECT_EQ(default_of_global({"DIRECT", "Work", "Ads", "D", "Main"}, others, none), "Main");
+    EXPECT_EQ(default_of_global({"DIRECT", "Work", "Ads", "D"}, others, none), "Work");
+    auto const in_ads = [](std::string_view group) {
+        return group == "Ads" ? std::optional<Text>("n") : std::nullopt;
+    };
+    EXPECT_EQ(default_of_global({"DIRECT", "Work", "Ads", "D", "Main"}, others, in_ads), "Work")
+        << "it leads to a node now";
+    EXPECT_EQ(default_of_global({"DIRECT", "REJECT"}, config, none), "DIRECT");
 }
 
 }  // namespace

@@ -1,13 +1,8 @@
 #include "brask-tolmo-config-render/tun_dns.h"
 
-#include <algorithm>
-#include <ranges>
-
-#include "base/ascii_lower.h"
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-logging/log.h"
-#include "data/content.h"
 #include "data/core_boolean.h"
 
 namespace tolmo {
@@ -77,21 +72,6 @@ AcceptedOverride apply_dns_override(Mapping& config, Mapping document) {
     ensure_fake_ip_range6(section);
     log_debug(LogCategory::Core, "apply dns_config.yaml");
     return accepted;
-}
-
-void remove_names_of_unknown_sets(Mapping& config) {
-    auto const sets = mapping_in(config["rule-providers"]);
-    auto const names_unknown = [&](std::string_view names) {
-        constexpr std::string_view opening = "rule-set:";
-        if (!ascii_lower(names).starts_with(opening)) return false;
-        return std::ranges::any_of(names.substr(opening.size()) | std::views::split(','),
-                                   [&](auto name) { return !sets.contains(std::string_view(name)); });
-    };
-    auto const policy = mapping_in(config["dns"]["nameserver-policy"]);
-    Mapping known;
-    for (auto const& [names, servers] : policy)
-        if (!names_unknown(text_in(names))) known.set(names, servers);
-    if (known.size() < policy.size()) edit_section(config, "dns").set("nameserver-policy", std::move(known));
 }
 
 }  // namespace tolmo

@@ -18,8 +18,4 @@ bool ensure_dns_answers(Mapping& config);
 // document holds "dns" and "hosts", or the keys of "dns" themselves.
 AcceptedOverride apply_dns_override(Mapping& config, Mapping document);
 
-// For a "nameserver-policy" from that document. An update of the profile can rename a set of rules that it names, and the core
-// would refuse all of it then.
-void remove_names_of_unknown_sets(Mapping& config);
-
 }  // namespace tolmo

@@ -73,14 +73,5 @@ TEST(TunDns, LaysTheOverrideOver) {
     }
 }
 
-TEST(DnsOverride, LosesOnlyTheNamesOfSetsThatAreGone) {
-    auto config = from_yaml(
-        "{rule-providers: {a: , b: }, dns: {nameserver-policy: {'rule-set:a,b': 1.1.1.1,"
-        "'RULE-SET:a,gone': 2.2.2.2, 'geosite:gone': 3.3.3.3, gone: 4.4.4.4}}}");
-    remove_names_of_unknown_sets(config);
-    EXPECT_EQ(config["dns"], from_yaml("{dns: {nameserver-policy: {'rule-set:a,b': 1.1.1.1,"
-                                       "'geosite:gone': 3.3.3.3, gone: 4.4.4.4}}}")["dns"]);
-}
-
 }  // namespace
 }  // namespace tolmo

@@ -141,13 +141,7 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
     auto& config = needs_.config;
     CurrentText const text(*config.profiles.latest());
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
-    bool is_new = true;  // a configuration that hasn't just been refused
     if (may_suit_other_values(problem)) {
-        // The document may have been edited by hand, or have suited another profile. It may also name just one list that the
-        // geo data lack, and the substitutes without these keep the rest of it.
-        bool const lacks_list = problem.fault && problem.fault->values.contains("file");
-        is_new = allowed == Substitutes::All && !lacks_list &&
-                 turn_refused_dns_override_off(config, needs_.validator, wait);
         auto const refused = config.runtime.latest()->config.value_or(Mapping());
         for (auto const& profile : {refused, Mapping()}) {
             auto usable =
@@ -155,16 +149,24 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
             if (usable.config != bases.back().config) bases.push_back(std::move(usable));
         }
     }
-    for (auto const& substitute : substitutes_for(problem, allowed))
-        for (auto const& base : bases) {
-            if (!std::exchange(is_new, true)) continue;
-            if (!TRY(build_substitute(substitute, problem, base.config, wait))) break;
-            if (!TRY(is_usable())) continue;
-            report_lost_values(base, config.documents);
-            if (substitute.text == Substitute::Newest) text.keep_as_accepted();
-            return true;
-        }
-    return false;
+    auto const try_all = [&](bool is_new) -> Result<bool> {
+        for (auto const& substitute : substitutes_for(problem, allowed))
+            for (auto const& base : bases) {
+                if (!std::exchange(is_new, true)) continue;  // it has just been refused
+                if (!TRY(build_substitute(substitute, problem, base.config, wait))) break;
+                if (!TRY(is_usable())) continue;
+                report_lost_values(base, config.documents);
+                if (substitute.text == Substitute::Newest) text.keep_as_accepted();
+                return true;
+            }
+        return false;
+    };
+    // The user's DNS settings stay on if any text suits them. They may also name a list that the geo data lack.
+    if (TRY(try_all(!may_suit_other_values(problem)))) return true;
+    return may_suit_other_values(problem) && allowed == Substitutes::All &&
+                   turn_refused_dns_override_off(config, needs_.validator, wait)
+               ? try_all(true)
+               : false;
 }
 
 std::vector<RuntimeUpdater::Substitute> RuntimeUpdater::substitutes_for(ProfileProblem const& problem,

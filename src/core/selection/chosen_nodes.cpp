@@ -264,7 +264,7 @@ std::optional<corelink::Groups> ChosenNodes::tell_groups(Edits const&, Wait cons
         if (is_stand_in_group(group.name))
             if (auto node = node_for_stand_in(group, *groups, choices, config))
                 choices[group.name] = *std::move(node);
-    GroupDefaults const defaults(config);
+    GroupDefaults const defaults(config, choices);
     for (auto const& group : groups->proxies) {
         auto const node = node_for(group, node_in(choices, group.name), defaults);
         if (!node) {

@@ -23,7 +23,8 @@ constexpr std::string_view stand_in = "COMPATIBLE";
 
 }  // namespace
 
-GroupDefaults::GroupDefaults(Mapping config) : config_(std::move(config)) {
+GroupDefaults::GroupDefaults(Mapping config, std::map<Text, Text> chosen)
+    : config_(std::move(config)), chosen_(std::move(chosen)) {
     auto const* groups = config_["proxy-groups"].untagged().list();
     for (auto const& group : groups ? *groups : List())
         if (auto node = core_name(group.untagged()["default-selected"].untagged()))
@@ -32,7 +33,11 @@ GroupDefaults::GroupDefaults(Mapping config) : config_(std::move(config)) {
 }
 
 std::optional<Text> GroupDefaults::of(Proxy const& group) const {
-    return group.name == "GLOBAL" ? default_of_global(*group.all, config_) : named_for(group.name);
+    if (group.name != "GLOBAL") return named_for(group.name);
+    return default_of_global(*group.all, config_, [&](std::string_view name) {
+        auto const choice = chosen_.find(Text(name));
+        return choice == chosen_.end() ? std::nullopt : std::optional(choice->second);
+    });
 }
 
 std::optional<Text> GroupDefaults::named_for(std::string_view group) const {

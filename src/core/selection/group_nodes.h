@@ -1,6 +1,6 @@
 // Which node each group of the core shall have: the one that the user has chosen in this profile, else the default.
 //
-//     GroupDefaults const defaults(config);            // of what the core runs with
+//     GroupDefaults const defaults(config, chosen);    // of what the core runs with
 //     for (auto const& group : groups.proxies)
 //         if (auto const node = node_for(group, chosen, defaults)) …
 #pragma once
@@ -15,12 +15,13 @@ namespace tolmo {
 
 class GroupDefaults {
 public:
-    explicit GroupDefaults(Mapping config);
+    explicit GroupDefaults(Mapping config, std::map<Text, Text> chosen = {});
     std::optional<Text> of(corelink::Proxy const& group) const;
     std::optional<Text> named_for(std::string_view group) const;  // by the configuration
 
 private:
     Mapping config_;
+    std::map<Text, Text> chosen_;  // by the groups
     NameMap<Text> named_;
 };
 

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "brask-tolmo-config-render/targets.h"
 #include "core/selection/empty_groups.h"
 #include "core/selection/group_nodes.h"
+#include "data/content.h"
 
 namespace tolmo {
 
@@ -19,6 +21,12 @@ Text follow(Text name, Text const& end, corelink::Groups const& groups) {
     return name;
 }
 
+bool connects_directly(Text const& node, Mapping const& config) {
+    return node == "DIRECT" || std::ranges::any_of(list_in(config["proxies"]), [&](Value const& one) {
+               return one.untagged()["name"].untagged() == Value(node) && !leads_elsewhere(one);
+           });
+}
+
 // What takes the traffic of a group that is gone. That is the group's own `node` if the traffic still passes it.
 Text node_of_the_rest(Text const& node, Mapping const& config, corelink::Groups const& groups,
                       std::string_view mode) {
@@ -31,7 +39,7 @@ Text node_of_the_rest(Text const& node, Mapping const& config, corelink::Groups 
 
 std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, corelink::Groups const& groups,
                                       Mapping const& config, std::string_view mode) {
-    GroupDefaults const defaults(config);
+    GroupDefaults const defaults(config, chosen);
     std::vector<LostNode> lost;
     for (auto const& [name, node] : chosen) {
         if (name == "GLOBAL" && mode != "global") continue;  // it decides over nothing then
@@ -45,7 +53,7 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
     for (auto const& group : groups.proxies) {
         auto const node = defaults.named_for(group.name);
         if (node && !has_member(group, *node) && !chosen.contains(group.name) &&
-            follow(group.name, "", groups) == "DIRECT")
+            connects_directly(follow(group.name, "", groups), config))
             defaults_lost.push_back({group.name.str(), node->str(), "DIRECT"});
     }
     if (!defaults_lost.empty()) {
