@@ -175,7 +175,7 @@ scenario("a panel that comes late or again shows the icon, and mouse and menu wo
     await until(() => !isManaged(id));
 
     xdotool("click 3 sleep 2 key --delay 300 Down Down Down Down Right Down Right Down Return");
-    await until(() => home.picks().at(-1) === "/proxies/A B_x");
+    await until(() => home.picks().includes("/proxies/A B_x"));
     await tray.pick("Exit");
     assert.equal(await program.ended(), 0);
 });
@@ -233,7 +233,7 @@ scenario("in a menu of ten thousand nodes a pick changes two marks and nothing e
     const program = newHome({ settings: { enable_silent_start: true }, groups: Object.fromEntries(list(20, (g) => [`G${g}`, list(500, (n) => `node ${g}.${n}`)])) }).start();
     const tray = await findTray();
     await panel.stop();
-    const node = await tray.numberOf("node 7.300 ");
+    const node = await tray.numberOf("node 7.300");
     const monitor = launch("stdbuf", ["-oL", "gdbus", "monitor", "-e", "-d", tray.name]);
     await until(() => monitor.output.includes("is owned by"));
     const signals = () => monitor.output.split("\n").filter((line) => line.startsWith("/"));

@@ -62,11 +62,12 @@ void update_groups(List& groups, std::vector<Text> added, bool begins_directly, 
     for (auto& item : groups.edit()) {
         auto* group = item.mapping();
         if (!group) continue;
-        // It would always be the fastest of all.
-        bool const tests_all = (*group)["type"].untagged() != "select" && has_any((*group)["include-all"]) &&
-                               (*group)["filter"].is_null() && (*group)["exclude-type"].is_null();
-        if (begins_directly && tests_all) group->set("exclude-type", "direct");
         auto const first = first_member(*group);
+        // In a group of all nodes, it would come before those of lists, and be the fastest of all.
+        bool const takes_all =
+            first.is_null() && has_any((*group)["include-all"]) && (*group)["filter"].is_null();
+        if (begins_directly && takes_all && (*group)["exclude-type"].is_null())
+            group->set("exclude-type", "direct");
         auto proxies = group->remove("proxies");
         auto* members = proxies ? proxies->list() : nullptr;
         if (members && !removed.empty())
@@ -74,7 +75,6 @@ void update_groups(List& groups, std::vector<Text> added, bool begins_directly, 
                 auto const name = core_name(member);
                 return name && removed.contains(*name);
             });
-        // A group of all nodes has this one too, and would begin with it.
         bool const has_them = begins_directly && first.is_null() && has_unnamed_members(item);
         if (!added.empty() && is_select_group(*group) && !has_them) {
             // All that goes through the group would connect directly.

@@ -40,8 +40,8 @@ TEST(SelectorNode, OfGlobalIsByDefaultNeitherDirectNorRejected) {
     EXPECT_EQ(default_of_global({"DIRECT", "node1"}, config, none), "node1");
     auto const others = *read_yaml(R"(
 proxies: [{name: n, type: ss}, {name: d, type: direct}]
-proxy-groups: [{name: Work, proxies: [Ads]}, {name: Ads, proxies: [REJECT, n]}, {name: D, proxies: [d, n]},
-  {name: Main, proxies: [d, n], default-selected: n}]
+proxy-groups: [{name: Work, type: select, proxies: [Ads]}, {name: Ads, type: select, proxies: [REJECT, n]}, {name: D, type: select, proxies: [d, n]},
+  {name: Main, type: select, proxies: [d, n], default-selected: n}]
 )")
                              ->mapping();
     EXPECT_EQ(default_of_global({"DIRECT", "Work", "Ads", "D", "Main"}, others, none), "Main");

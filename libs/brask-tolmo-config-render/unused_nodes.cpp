@@ -52,12 +52,18 @@ bool leaves_nodes_unused(Mapping const& config) {
 
 bool sends_through_nodes(Mapping const& config, std::string_view rule_set) {
     Targets const targets(config);
+    bool const has_node_for_rest = any_in(config["rules"], [&](Value const& line) {
+        auto const rule = rule_in(line);
+        return rule.type == "MATCH" && targets.begins_with_node(rule.target);
+    });
     return any_rule(config, [&](Value const& line) {
         if (!text_in(line).contains(rule_set)) return false;
         auto const rule = rule_in(line);
-        if (rule.type == "RULE-SET") return rule.payload == rule_set && targets.leads_to_node(rule.target);
+        if (rule.type == "RULE-SET")
+            return rule.payload == rule_set && targets.leads_to_node(rule.target) && !has_node_for_rest;
         // Such as "NOT,((RULE-SET,abroad)),DIRECT".
-        return ascii_lower(rule.payload).contains("rule-set");
+        auto const condition = ascii_lower(fmt::format("{},{}", rule.type, rule.payload));
+        return condition.contains("rule-set") && (condition.contains("not,") || !has_node_for_rest);
     });
 }
 

@@ -22,7 +22,7 @@ struct NodeUse {
 
 bool leaves_nodes_unused(Mapping const& config);
 
-// Whether a rule may send what this set of "rule-providers" names through a node.
+// Whether something may connect directly without this set of "rule-providers" that goes through a node with it.
 bool sends_through_nodes(Mapping const& config, std::string_view rule_set);
 
 // To which the rules lead: a set.

@@ -56,6 +56,7 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
             connects_directly(follow(group.name, "", groups), config))
             defaults_lost.push_back({group.name.str(), node->str(), "DIRECT"});
     }
+    std::ranges::sort(defaults_lost, {}, &LostNode::group);  // the core gives them in any order
     if (!defaults_lost.empty()) {
         auto const used = groups_in_use(groups, config, mode);
         for (auto& one : defaults_lost)

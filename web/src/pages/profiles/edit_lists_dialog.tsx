@@ -54,7 +54,7 @@ export function EditListsDialog({ title, type, yaml, text, own, save }: Props) {
     function show(view: typeof views[number]) {
         if (shown.value !== "text") copyListsToText();
         else if (view !== "text") lists.set(yaml.readEditLists(editor.text()));
-        shown.value = view;
+        shown.value = fits(view) ? view : "text";
     }
     async function submit() {
         if (shown.value !== "text") copyListsToText();
