@@ -1,6 +1,7 @@
 // The keys of a core configuration that the program treats specially.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <string_view>
 
