@@ -145,6 +145,9 @@ bool ProviderWatch::loads_nodes(std::vector<Provider> const& providers) {
 void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> const& providers,
                                  std::vector<Provider> missing, std::optional<http::WebSocket> log,
                                  Wait const& current) {
+    auto const runtime = needs_.config.runtime.latest();
+    bool const follows_groups =
+        loads_nodes(providers) || (runtime->config && has_group_to_follow(*runtime->config));
     for (auto pause = first_pause;; pause = std::min(pause + pause / 4, longest_pause)) {
         if (!loads_nodes(missing)) log.reset();
         Wait const next_look(current, missing.empty() ? longest_pause : pause);
@@ -162,7 +165,7 @@ void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> const& pr
         missing = std::move(still_missing);
         // The core updates the others by itself, too, and a node that the user has chosen may go or come. A Fallback
         // group drops it during an outage.
-        needs_.chosen_nodes.look_soon();
+        if (follows_groups) needs_.chosen_nodes.look_soon();
     }
 }
 
