@@ -1415,6 +1415,7 @@ rules: ['GEOSITE,cn,Main']
     start();
     EXPECT_TRUE(eventually([&] {
         program->pass(40s);
+        std::this_thread::sleep_for(300ms);  // or else the core would seem to hang
         return site.requests().size() >= 4;
     })) << "so the next pause takes two minutes";
     site.answer({{.body = some_lists()}});
@@ -1463,6 +1464,7 @@ rules: ['GEOSITE,cn,DIRECT', 'MATCH,DIRECT']
     start();
     EXPECT_TRUE(eventually([&] {
         program->pass(40s);
+        std::this_thread::sleep_for(300ms);  // or else the core would seem to hang
         return site.requests().size() >= 5;
     })) << "so the next pause takes eight minutes";
     auto const config = [&] { return program->call("get_runtime_config"); };

@@ -75,8 +75,9 @@ void update_groups(List& groups, std::vector<Text> added, bool begins_directly, 
                 auto const name = core_name(member);
                 return name && removed.contains(*name);
             });
-        bool const has_them = begins_directly && first.is_null() && has_unnamed_members(item);
-        if (!added.empty() && is_select_group(*group) && !has_them) {
+        // All nodes, or those of lists: there is no first one that could stay the default.
+        bool const names_none = first.is_null() && has_unnamed_members(item);
+        if (!added.empty() && is_select_group(*group) && !(begins_directly && names_none)) {
             // All that goes through the group would connect directly.
             if (begins_directly && members && !members->empty() && (*group)["default-selected"].is_null())
                 group->set("default-selected", (*members)[0]);

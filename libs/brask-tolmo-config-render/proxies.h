@@ -18,9 +18,9 @@ void let_nodes_carry_udp(Mapping& config);
 // to start with them. A group that uses a provider keeps its members, since they may come from there.
 void prune_proxy_group_references(Mapping& config);
 
+Value first_member(Mapping const& group);
 // If a group has lost its first member, the name stays as its default. The core passes over it, and the window tells of it if
 // the group connects directly now (core/selection/lost_nodes.h).
-Value first_member(Mapping const& group);
 void keep_lost_default(Mapping& group, Value const& first);
 
 // Does the same for the "proxy" of each tunnel.

@@ -40,13 +40,9 @@ bool begins_without_node(Value const& first, NameMap<Value const*> const& groups
         auto const name = node_of_selector({members}, chosen_node(own_name),
                                            core_name((*group)["default-selected"].untagged()));
         if (is_builtin_target(name)) return true;
-        if (auto const* next = groups.find(name)) {
-            group = *next;
-            continue;
-        }
-        return std::ranges::any_of(list_in(config["proxies"]), [&](Value const& node) {
-            return node.untagged()["name"].untagged() == Value(name) && !leads_elsewhere(node);
-        });
+        auto const* next = groups.find(name);
+        if (!next) return connects_directly(name, config);
+        group = *next;
     }
     return false;
 }

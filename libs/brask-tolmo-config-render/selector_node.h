@@ -22,10 +22,11 @@ struct SelectorMembers {
 Text node_of_selector(SelectorMembers const& members, std::optional<Text> const& chosen,
                       std::optional<Text> const& preset);
 
+// What the user has chosen in a group.
+using ChosenNode = std::function<std::optional<Text>(std::string_view group)>;
+
 // The default of the group GLOBAL: the first group that uses a node. The core itself begins with DIRECT, and the global mode
 // would then use no node at all.
-// `chosen_node` says what the user has chosen in a group.
-using ChosenNode = std::function<std::optional<Text>(std::string_view group)>;
 Text default_of_global(std::vector<Text> const& members, Mapping const& config,
                        ChosenNode const& chosen_node);
 

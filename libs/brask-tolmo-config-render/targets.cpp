@@ -129,6 +129,12 @@ bool leads_elsewhere(Value const& node) {
     return type && (std::ranges::count(without_server, type->view()) == 0 || has_own_interface(node));
 }
 
+bool connects_directly(std::string_view node, Mapping const& config) {
+    return node == "DIRECT" || std::ranges::any_of(list_in(config["proxies"]), [&](Value const& one) {
+               return one.untagged()["name"].untagged() == node && !leads_elsewhere(one);
+           });
+}
+
 bool has_own_interface(Value const& node) {
     return node.untagged()["type"].untagged() == "direct" &&
            !text_in(node.untagged()["interface-name"]).empty();

@@ -37,6 +37,8 @@ bool has_nodes(Mapping const& config);
 
 // Whether this node has a server, or an interface of its own, which may be that of a VPN.
 bool leads_elsewhere(Value const& node);
+// Whether this is DIRECT, or a node that doesn't lead elsewhere.
+bool connects_directly(std::string_view node, Mapping const& config);
 // Whether this node connects directly, but through an interface that it names, as that of a VPN.
 bool has_own_interface(Value const& node);
 

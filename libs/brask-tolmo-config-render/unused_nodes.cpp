@@ -50,21 +50,29 @@ bool leaves_nodes_unused(Mapping const& config) {
     return !any_in(config["listeners"], has_node) && !any_in(config["tunnels"], has_node);
 }
 
-bool sends_through_nodes(Mapping const& config, std::string_view rule_set) {
+NameMap<bool> rule_sets_for_nodes(Mapping const& config) {
     Targets const targets(config);
     bool const has_node_for_rest = any_in(config["rules"], [&](Value const& line) {
         auto const rule = rule_in(line);
         return rule.type == "MATCH" && targets.begins_with_node(rule.target);
     });
-    return any_rule(config, [&](Value const& line) {
-        if (!text_in(line).contains(rule_set)) return false;
+    NameMap<bool> sets;
+    any_rule(config, [&](Value const& line) {
         auto const rule = rule_in(line);
-        if (rule.type == "RULE-SET")
-            return rule.payload == rule_set && targets.leads_to_node(rule.target) && !has_node_for_rest;
+        if (rule.type == "RULE-SET") {
+            if (!has_node_for_rest && targets.leads_to_node(rule.target)) sets[rule.payload] = true;
+            return false;  // goes on with the next
+        }
         // Such as "NOT,((RULE-SET,abroad)),DIRECT".
         auto const condition = ascii_lower(fmt::format("{},{}", rule.type, rule.payload));
-        return condition.contains("rule-set") && (condition.contains("not,") || !has_node_for_rest);
+        if (condition.contains("rule-set") && (condition.contains("not,") || !has_node_for_rest))
+            for (std::size_t begin = 0, end = 0; end != rule.payload.npos; begin = end + 1) {
+                end = rule.payload.find_first_of("(),", begin);
+                sets[trimmed(std::string_view(rule.payload).substr(begin, end - begin))] = true;
+            }
+        return false;
     });
+    return sets;
 }
 
 NameMap<bool> targets_of_rules(Mapping const& config) {

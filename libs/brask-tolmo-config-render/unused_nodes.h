@@ -22,8 +22,9 @@ struct NodeUse {
 
 bool leaves_nodes_unused(Mapping const& config);
 
-// Whether something may connect directly without this set of "rule-providers" that goes through a node with it.
-bool sends_through_nodes(Mapping const& config, std::string_view rule_set);
+// The "rule-providers" without which something may connect directly that goes through a node with them: a set that can
+// hold other words, too.
+NameMap<bool> rule_sets_for_nodes(Mapping const& config);
 
 // To which the rules lead: a set.
 NameMap<bool> targets_of_rules(Mapping const& config);

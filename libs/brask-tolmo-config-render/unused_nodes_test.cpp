@@ -43,11 +43,11 @@ TEST(RuleSets, SendThroughNodesWhatARuleGivesThem) {
              {"NOT,((RULE-SET,abroad)),DIRECT", true},
              {"SUB-RULE,(RULE-SET,abroad),s", true},
          })
-        EXPECT_EQ(sends_through_nodes(from_yaml(fmt::format("{{proxies: [{{name: n, type: ss}}], "
+        EXPECT_EQ(rule_sets_for_nodes(from_yaml(fmt::format("{{proxies: [{{name: n, type: ss}}], "
                                                             "proxy-groups: [{{name: G, proxies: [n]}}], "
                                                             "rules: ['{}']}}",
-                                                            rule)),
-                                      "abroad"),
+                                                            rule)))
+                      .contains("abroad"),
                   does)
             << rule;
 }

@@ -110,7 +110,7 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
         auto const providers = find_providers();
         // The log is opened before the groups are looked at, and they are after the providers. Otherwise a list that comes in
         // between would go unnoticed.
-        auto log = loads_nodes(providers) ? open_log(current) : std::nullopt;
+        auto log = std::ranges::any_of(providers, &Provider::has_nodes) ? open_log(current) : std::nullopt;
         auto missing = find_missing(providers, current);
         needs_.chosen_nodes.look_soon();
         if (was_shown || loads_something) needs_.refresh_tray();
@@ -136,27 +136,23 @@ std::optional<http::WebSocket> ProviderWatch::open_log(Wait const& current) cons
     return log ? std::optional(log.take()) : std::nullopt;
 }
 
-bool ProviderWatch::loads_nodes(std::vector<Provider> const& providers) {
-    return std::ranges::count(providers, Kind::Nodes, &Provider::kind) > 0;
-}
-
 // The log has a line for each connection, so it is read only while lists of nodes are missing. One of rules may stay so for
 // good.
 void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> const& providers,
                                  std::vector<Provider> missing, std::optional<http::WebSocket> log,
                                  Wait const& current) {
     auto const runtime = needs_.config.runtime.latest();
-    bool const follows_groups =
-        loads_nodes(providers) || (runtime->config && has_group_to_follow(*runtime->config));
+    bool const follows_groups = std::ranges::any_of(providers, &Provider::has_nodes) ||
+                                (runtime->config && has_group_to_follow(*runtime->config));
     for (auto pause = first_pause;; pause = std::min(pause + pause / 4, longest_pause)) {
-        if (!loads_nodes(missing)) log.reset();
+        if (!std::ranges::any_of(missing, &Provider::has_nodes)) log.reset();
         Wait const next_look(current, missing.empty() ? longest_pause : pause);
         if (!log || !wait_for_list(*log, next_look)) wait_for_another_network(next_look);
         if (current.ended() || needs_.run_state.readiness() != core) return;
-        auto watched = missing;
-        for (auto const& provider : providers)  // an update can replace the rules by a web page
-            if (provider.kind == Kind::Rules && !std::ranges::count(missing, provider))
-                watched.push_back(provider);
+        std::vector<Provider> watched;
+        std::ranges::copy_if(missing, std::back_inserter(watched), &Provider::has_nodes);
+        // Also those that are there: an update can replace them by a web page.
+        std::ranges::copy_if(providers, std::back_inserter(watched), std::not_fn(&Provider::has_nodes));
         auto still_missing = find_missing(watched, current);
         if (still_missing.size() < missing.size()) {
             needs_.refresh_tray();
@@ -182,12 +178,11 @@ std::vector<ProviderWatch::Provider> ProviderWatch::find_providers() const {
     std::vector<Provider> found;
     auto const runtime = needs_.config.runtime.latest();
     if (!runtime->config) return found;
-    for (auto const& [kind, section] :
-         {std::pair(Kind::Nodes, "proxy-providers"), {Kind::Rules, "rule-providers"}})
+    for (auto const& [has_nodes, section] : {std::pair(true, "proxy-providers"), {false, "rule-providers"}})
         for (auto const& [key, provider] : providers_to_load(*runtime->config, section))
             if (auto name = core_key_name(key.untagged()))
                 found.push_back(
-                    {kind, name->str(), provider["url"].is_null() ? provider["path"] : provider["url"]});
+                    {has_nodes, name->str(), provider["url"].is_null() ? provider["path"] : provider["url"]});
     return found;
 }
 
@@ -195,12 +190,12 @@ std::vector<ProviderWatch::Provider> ProviderWatch::find_providers() const {
 std::vector<ProviderWatch::Provider> ProviderWatch::find_missing(std::vector<Provider> const& providers,
                                                                  Wait const& wait) {
     std::vector<Provider> missing, empty;
-    bool const has_rules = std::ranges::count(providers, Kind::Rules, &Provider::kind) > 0;
+    bool const has_rules = !std::ranges::all_of(providers, &Provider::has_nodes);
     auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
     auto const rules = has_rules ? needs_.core.get_rule_providers(wait) : corelink::RuleProviders();
     for (auto const& provider : providers) {
         bool is_answered = false, is_there = false;
-        if (provider.kind == Kind::Nodes) {
+        if (provider.has_nodes) {
             auto const answer = needs_.core.get_proxy_provider_by_name(provider.name, wait);
             is_answered = answer.ok();
             is_there = answer && !answer->proxies.empty();
@@ -225,15 +220,17 @@ std::vector<ProviderWatch::Provider> ProviderWatch::find_missing(std::vector<Pro
 // Only of those without which something may connect directly that would go through a node.
 void ProviderWatch::tell_of_missing(std::vector<Provider> missing, Wait const& wait) {
     auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
-    if (loads_nodes(missing)) {
+    if (std::ranges::any_of(missing, &Provider::has_nodes)) {
         auto const groups = needs_.core.get_groups(wait);
         if (!groups) return;
         if (!has_group_without_nodes(*groups, config))
-            std::erase_if(missing, [](Provider const& one) { return one.kind == Kind::Nodes; });
+            std::erase_if(missing, std::mem_fn(&Provider::has_nodes));
     }
-    std::erase_if(missing, [&](Provider const& one) {
-        return one.kind == Kind::Rules && !sends_through_nodes(config, one.name);
-    });
+    if (!std::ranges::all_of(missing, &Provider::has_nodes)) {
+        auto const needed = rule_sets_for_nodes(config);
+        std::erase_if(missing,
+                      [&](Provider const& one) { return !one.has_nodes && !needed.contains(one.name); });
+    }
 
     auto& run_state = needs_.run_state;
     auto const printed = missing.empty() ? std::vector<std::string>()
@@ -243,14 +240,13 @@ void ProviderWatch::tell_of_missing(std::vector<Provider> missing, Wait const& w
     for (auto const& provider : missing) {
         auto told = std::ranges::find(told_, provider, &Told::provider);
         if (told == told_.end()) {
-            if (provider.kind == Kind::Nodes) untold.push_back(provider.name);
+            if (provider.has_nodes) untold.push_back(provider.name);
             told = told_.insert(told, {provider, ""});
         }
-        bool const has_nodes = provider.kind == Kind::Nodes;
-        if (auto reason = corelink::provider_failure_in(printed, has_nodes ? "proxy" : "rule", provider.name);
-            !reason.empty())
-            told->reason = std::move(reason);
-        (has_nodes ? nodes : rules).push_back({provider.name, told->reason});
+        auto reason =
+            corelink::provider_failure_in(printed, provider.has_nodes ? "proxy" : "rule", provider.name);
+        if (!reason.empty()) told->reason = std::move(reason);
+        (provider.has_nodes ? nodes : rules).push_back({provider.name, told->reason});
     }
     run_state.set<&RunFacts::missing_providers>(std::move(nodes));
     run_state.set<&RunFacts::missing_rules>(std::move(rules));

@@ -60,15 +60,12 @@ private:
         Phase phase;
         Readiness core;
     };
-    enum class Kind : std::uint8_t { Nodes, Rules };
     struct Provider {
-        Kind kind;
+        bool has_nodes;  // or else rules
         std::string name;
         Value source;  // address or file: another profile may use the name too
         bool operator==(Provider const&) const = default;
     };
-
-    static bool loads_nodes(std::vector<Provider> const& providers);
 
     void follow(Phase phase);
     void run(Load const& load, Wait const& current);

@@ -63,12 +63,12 @@ std::vector<EmptyGroup> find_empty_groups(corelink::Groups const& groups, Mappin
 }
 
 bool has_group_without_nodes(corelink::Groups const& groups, Mapping const& config) {
-    bool has_any = false;
+    bool is_found = false;
     for_each_group(groups, config, [&](Value const& group, Text const&, Members const& members) {
-        has_any |= has_unnamed_members(group) && members != Members{"REJECT"} &&
-                   std::ranges::all_of(members, is_builtin_target);
+        is_found |= has_unnamed_members(group) && members != Members{"REJECT"} &&
+                    std::ranges::all_of(members, is_builtin_target);
     });
-    return has_any;
+    return is_found;
 }
 
 }  // namespace tolmo

@@ -21,12 +21,6 @@ Text follow(Text name, Text const& end, corelink::Groups const& groups) {
     return name;
 }
 
-bool connects_directly(Text const& node, Mapping const& config) {
-    return node == "DIRECT" || std::ranges::any_of(list_in(config["proxies"]), [&](Value const& one) {
-               return one.untagged()["name"].untagged() == Value(node) && !leads_elsewhere(one);
-           });
-}
-
 // What takes the traffic of a group that is gone. That is the group's own `node` if the traffic still passes it.
 Text node_of_the_rest(Text const& node, Mapping const& config, corelink::Groups const& groups,
                       std::string_view mode) {
