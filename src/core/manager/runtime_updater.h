@@ -101,7 +101,8 @@ private:
     Result<> build_without_profile(ProfileProblem const& problem, Wait const& wait);
 
     Needs const needs_;
-    std::vector<Mapping> refused_groups_;  // with all that says which nodes they have
+    // With all that chooses their nodes, but not what downloaded lists hold.
+    std::vector<Mapping> refused_groups_;
 };
 
 }  // namespace tolmo
