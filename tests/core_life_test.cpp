@@ -26,6 +26,7 @@ namespace tolmo {
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_view_literals;
 using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -935,6 +936,38 @@ rules: ["MATCH,Main"]
     choose("plugin:mihomo|select_node_for_group", "b");
     EXPECT_EQ(program->end(), 0);
     EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("now: b"));
+}
+
+TEST_F(CoreLife, AChosenNodeOutlastsListsThatLackIt) {
+    WebServer site;
+    home.write("profiles/L1.yaml", fmt::format(R"(
+proxy-providers: {{List: {{type: http, url: '{}', path: list.yaml}}}}
+proxy-groups: [{{name: Main, type: select, use: [List]}}]
+rules: ["MATCH,Main"]
+)",
+                                               site.url()));
+    auto const answer = [&](std::vector<std::string_view> const& nodes) {
+        std::string list = "proxies:\n";
+        for (auto const node : nodes)
+            list += fmt::format("- {{name: {}, type: socks5, server: a, port: 1}}\n", node);
+        site.answer({{.body = list}});
+    };
+    answer({"Tokyo", "Paris"});
+    start();
+    program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "Paris"}, {"unfix", false}});
+    for (std::vector<std::string_view> const& nodes :
+         {std::vector{"Tokyo"sv, "Oslo"sv}, {"Berlin", "Tokyo"}, {"Berlin", "Tokyo", "Paris"}}) {
+        answer(nodes);
+        program->call("plugin:mihomo|update_proxy_provider", {{"providerName", "List"}});
+        auto const used = std::ranges::count(nodes, "Paris") > 0 ? "Paris"sv : nodes.front();
+        auto const lost = used == "Paris"
+                              ? List()
+                              : List::of(Mapping{{"group", "Main"}, {"node", "Paris"}, {"used", used}});
+        EXPECT_TRUE(eventually([&] {
+            return chosen_node() == Value(used) && state()["lostNodes"] == Value(lost);
+        })) << used;
+        EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("now: Paris"));
+    }
 }
 
 TEST_F(CoreLife, ANodeChosenWhileTheCoreRestartsIsUsedAfterwards) {

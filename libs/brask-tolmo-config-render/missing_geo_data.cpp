@@ -10,7 +10,6 @@
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
 #include "data/core_boolean.h"
-#include "data/json.h"
 
 namespace tolmo {
 
@@ -25,13 +24,6 @@ constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|
 // "GEOSITE" of "GEOSITE,cn,DIRECT", or "geosite" of "geosite:cn".
 std::string_view first_word(std::string_view text) {
     return trimmed(text.substr(0, text.find_first_of("(),:")));
-}
-
-// By the rules, or as "https://1.1.1.1/dns-query#node" or, if it is a Tailscale node's own server, as "ts://node".
-bool may_ask_through_nodes(Mapping const& dns) {
-    auto const text = ascii_lower(write_json(dns));
-    return core_boolean(dns["respect-rules"]).value_or(false) || text.contains('#') ||
-           text.contains("ts://") || text.contains("tailscale://");
 }
 
 // The core's own.
@@ -232,7 +224,7 @@ private:
         }
         if (!is_lost) return dns;
         dns.set("nameserver-policy", policy);
-        if (has_nodes_ && may_ask_through_nodes(mapping_in(whole_["dns"]))) ask_through_nodes(dns);
+        if (has_nodes_) ask_through_nodes(dns);
         // Direct connections would ask the same servers as all others, which may answer only through a node.
         if (!has_direct && !list_in(dns["proxy-server-nameserver"]).empty()) {
             dns.set("direct-nameserver", dns["proxy-server-nameserver"]);
@@ -261,7 +253,8 @@ private:
         return servers.empty() ? usual_servers() : servers;
     }
 
-    // All names but those of nodes, local ones, and those in the entries before the first lost one.
+    // All names but those of nodes, local ones, and those in the entries before the first lost one. By the answers of another
+    // server, a rule about addresses could connect a site directly, too.
     void ask_through_nodes(Mapping& dns) {
         if (list_in(dns["proxy-server-nameserver"]).empty()) {
             dns.set("proxy-server-nameserver", servers_for_nodes());

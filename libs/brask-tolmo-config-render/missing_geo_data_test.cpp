@@ -123,7 +123,7 @@ std::string dns_without_sites(std::string_view dns) {
     return replace_all(write_yaml(config["dns"]), "'*,+.lan,+.local,+.home.arpa,+.internal'", "LOCAL");
 }
 
-TEST(MissingGeoData, AskNoServerDirectlyForNamesThatANodeWasMeantFor) {
+TEST(MissingGeoData, HaveNodesAskForNames) {
     constexpr std::string_view through_node =
         "nameserver: ['https://1.1.1.1/dns-query#Until the geo data are there',"
         "'https://8.8.8.8/dns-query#Until the geo data are there']";
@@ -148,15 +148,18 @@ TEST(MissingGeoData, AskNoServerDirectlyForNamesThatANodeWasMeantFor) {
               "'TS://N'}",
               "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system]},"
               "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {LOCAL: [system]}"},
-             {"no server is asked through a node",
+             {"a list of private names",
               "nameserver: [1.1.1.1], nameserver-policy: {'geosite:cn,Private': system, a: 4.4.4.4}",
-              "nameserver: [1.1.1.1], nameserver-policy: {LOCAL: system, a: 4.4.4.4}"},
+              "NODE, nameserver-policy: {LOCAL: system}, proxy-server-nameserver: [1.1.1.1],"
+              "proxy-server-nameserver-policy: {LOCAL: system, a: 4.4.4.4},"
+              "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
              {"none is asked for these",
               "nameserver: [1.1.1.1], fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
               "nameserver: [1.1.1.1]"},
              {"second servers", "nameserver: [1.1.1.1], fallback: [2.2.2.2], fallback-filter: {geosite: [x]}",
-              "nameserver: [1.1.1.1], fallback-filter: {geosite: [x]}, nameserver-policy: {LOCAL: "
-              "[1.1.1.1]}"},
+              "NODE, fallback-filter: {geosite: [x]}, nameserver-policy: {LOCAL: [1.1.1.1]},"
+              "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {LOCAL: [1.1.1.1]},"
+              "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
          })
         EXPECT_EQ(dns_without_sites(dns),
                   same_yaml(fmt::format("{{{}}}", replace_all(std::string(left), "NODE", through_node))))

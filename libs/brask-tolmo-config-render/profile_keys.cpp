@@ -197,6 +197,8 @@ std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
     // This page would get the controller's secret, with which it could change where all traffic goes. Without it, the core
     // gets its usual one.
     profile.remove_in_order("external-ui-url");
+    // At an address that this machine doesn't have, the core would open no port. Many subscriptions just say "*".
+    profile.remove_in_order("bind-address");
     std::vector<std::string> removed;
     for (auto const& [key, is_foreign, section] : foreign_keys) {
         auto const* inside = section.empty() ? &profile : profile[section].untagged().mapping();

@@ -110,6 +110,7 @@ external-controller-routing-mark: 1
 interface-name: no-such0
 routing-mark: 1
 geo-auto-update: true
+bind-address: eth0
 dns: {!t listen: ':53', listen-routing-mark: 1}
 ntp: {write-to-system: true, server: x}
 tls: {custom-certifactes: [x], certificate: y}
@@ -129,7 +130,7 @@ tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-U
                     "tls.custom-certifactes", R"(tun: {"include-uid":[1],"Exclude-UID":[0],"new-key":"x"})"));
     for (auto key : {"listeners", "tunnels", "iptables", "ss-config", "vmess-config", "tuic-server",
                      "external-ui-name", "external-doh-server", "interface-name", "routing-mark",
-                     "external-controller-routing-mark", "geo-auto-update"})
+                     "external-controller-routing-mark", "geo-auto-update", "bind-address"})
         EXPECT_FALSE(result.config.contains(key)) << key;
     EXPECT_EQ(result.config["ntp"], Value(Mapping{{"server", "x"}}));
     EXPECT_EQ(result.config["tls"], Value(Mapping{{"certificate", "y"}}));

@@ -5,6 +5,7 @@
 
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/keys.h"
+#include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
 #include "data/core_boolean.h"
@@ -37,7 +38,7 @@ bool begins_without_node(Value const& first, NameMap<Value const*> const& groups
         if (type != "select" && type != "fallback" && std::ranges::any_of(members, is_builtin_target))
             return true;  // the fastest
         auto const own_name = core_name((*group)["name"].untagged()).value_or("");
-        auto const name = node_of_selector({members}, chosen_node(own_name),
+        auto const name = node_of_selector({members, has_unnamed_members(*group)}, chosen_node(own_name),
                                            core_name((*group)["default-selected"].untagged()));
         if (is_builtin_target(name)) return true;
         auto const* next = groups.find(name);

@@ -1,8 +1,10 @@
 #include "brask-tolmo-config-render/tun_dns.h"
 
+#include "base/ascii_lower.h"
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-logging/log.h"
+#include "data/content.h"
 #include "data/core_boolean.h"
 
 namespace tolmo {
@@ -26,7 +28,33 @@ bool is_empty_or_false(Value const& value) {
            (value.list() && value.list()->empty()) || (value.mapping() && value.mapping()->empty());
 }
 
+bool is_system(Value const& server) {
+    auto const name = ascii_lower(text_in(server));
+    return name == "system" || name.starts_with("system:") || name == "dhcp://system";
+}
+
+Mapping without_system(Mapping const& lists) {
+    Mapping kept;
+    for (auto const& [key, servers] : lists) {
+        auto const* list = servers.untagged().list();
+        auto others = list ? *list : List::of(servers);
+        if (std::erase_if(others.edit(), is_system) == 0)
+            kept.set(key, servers);
+        else if (!others.empty())
+            kept.set(key, std::move(others));
+    }
+    return kept;
+}
+
 }  // namespace
+
+void leave_out_system_servers(Mapping& config) {
+    if (!config["dns"].untagged().mapping()) return;
+    auto dns = without_system(mapping_in(config["dns"]));
+    for (auto const key : {"nameserver-policy", "proxy-server-nameserver-policy"})
+        if (auto const* policy = dns[key].untagged().mapping()) dns.set(key, without_system(*policy));
+    config.set("dns", std::move(dns));
+}
 
 bool ensure_dns_answers(Mapping& config) {
     auto& dns = edit_section(config, "dns");

@@ -11,6 +11,10 @@ namespace tolmo {
 // otherwise.
 void prepare_tun_dns(Mapping& config, bool tun_enabled);
 
+// For TUN mode on a machine whose programs ask a local resolver, which asks the core then. As a name server, "system" would lead
+// the core back to itself. Where nothing else is named, the core uses its usual servers.
+void leave_out_system_servers(Mapping& config);
+
 // Turns the core's DNS on, since a core with TUN gets all queries of the machine. Returns whether it was on.
 bool ensure_dns_answers(Mapping& config);
 

@@ -30,6 +30,17 @@ TEST(TunDns, PreparesFakeAddresses) {
         [](Mapping& config) { prepare_tun_dns(config, true); });
 }
 
+TEST(TunDns, LeavesOutTheSystemsServers) {
+    expect_yaml(
+        {{"among others", "{dns: {nameserver: [1.1.1.1, system], fallback: []}}",
+          "{dns: {nameserver: [1.1.1.1], fallback: []}}"},
+         {"alone",
+          "{dns: {default-nameserver: [system], nameserver-policy: {a: system, b: [DHCP://system], c: d}}}",
+          "{dns: {nameserver-policy: {c: d}}}"},
+         {"no list", "{dns: ~}", "{dns: ~}"}},
+        leave_out_system_servers);
+}
+
 TEST(TunDns, KnowsWhetherTheCoreWouldAnswer) {
     for (auto const& [enable, answers] : {std::pair("true", true),
                                           {"Yes", true},

@@ -50,22 +50,18 @@ bool leaves_nodes_unused(Mapping const& config) {
     return !any_in(config["listeners"], has_node) && !any_in(config["tunnels"], has_node);
 }
 
-NameMap<bool> rule_sets_for_nodes(Mapping const& config) {
+NameMap<bool> rule_sets_for_nodes(Mapping const& config, bool rest_is_direct) {
     Targets const targets(config);
-    bool const has_node_for_rest = any_in(config["rules"], [&](Value const& line) {
-        auto const rule = rule_in(line);
-        return rule.type == "MATCH" && targets.begins_with_node(rule.target);
-    });
     NameMap<bool> sets;
     any_rule(config, [&](Value const& line) {
         auto const rule = rule_in(line);
         if (rule.type == "RULE-SET") {
-            if (!has_node_for_rest && targets.leads_to_node(rule.target)) sets[rule.payload] = true;
+            if (rest_is_direct && targets.leads_to_node(rule.target)) sets[rule.payload] = true;
             return false;  // goes on with the next
         }
         // Such as "NOT,((RULE-SET,abroad)),DIRECT".
         auto const condition = ascii_lower(fmt::format("{},{}", rule.type, rule.payload));
-        if (condition.contains("rule-set") && (condition.contains("not,") || !has_node_for_rest))
+        if (condition.contains("rule-set") && (condition.contains("not,") || rest_is_direct))
             for (std::size_t begin = 0, end = 0; end != rule.payload.npos; begin = end + 1) {
                 end = rule.payload.find_first_of("(),", begin);
                 sets[trimmed(std::string_view(rule.payload).substr(begin, end - begin))] = true;

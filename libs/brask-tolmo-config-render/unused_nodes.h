@@ -23,8 +23,8 @@ struct NodeUse {
 bool leaves_nodes_unused(Mapping const& config);
 
 // The "rule-providers" without which something may connect directly that goes through a node with them: a set that can
-// hold other words, too.
-NameMap<bool> rule_sets_for_nodes(Mapping const& config);
+// hold other words, too. `rest_is_direct`: so does what no rule is about.
+NameMap<bool> rule_sets_for_nodes(Mapping const& config, bool rest_is_direct);
 
 // To which the rules lead: a set.
 NameMap<bool> targets_of_rules(Mapping const& config);

@@ -35,21 +35,24 @@ TEST(UnusedNodes, AreThoseThatNoRuleLeadsTo) {
 }
 
 TEST(RuleSets, SendThroughNodesWhatARuleGivesThem) {
-    for (auto const& [rule, does] : std::initializer_list<std::pair<std::string_view, bool>>{
-             {"RULE-SET,abroad,G", true},
-             {"RULE-SET,abroad,REJECT", false},
-             {"RULE-SET,abroad 2,G", false},
-             {"DOMAIN,abroad,G", false},
-             {"NOT,((RULE-SET,abroad)),DIRECT", true},
-             {"SUB-RULE,(RULE-SET,abroad),s", true},
-         })
-        EXPECT_EQ(rule_sets_for_nodes(from_yaml(fmt::format("{{proxies: [{{name: n, type: ss}}], "
-                                                            "proxy-groups: [{{name: G, proxies: [n]}}], "
-                                                            "rules: ['{}']}}",
-                                                            rule)))
-                      .contains("abroad"),
-                  does)
-            << rule;
+    struct Case {
+        std::string_view rule;
+        bool does, also_if_rest_has_node;
+    };
+    for (auto const& [rule, does, also_if_rest_has_node] : std::initializer_list<Case>{
+             {"RULE-SET,abroad,G", true, false},
+             {"RULE-SET,abroad,REJECT", false, false},
+             {"RULE-SET,abroad 2,G", false, false},
+             {"DOMAIN,abroad,G", false, false},
+             {"NOT,((RULE-SET,abroad)),DIRECT", true, true},
+             {"SUB-RULE,(RULE-SET,abroad),s", true, false},
+         }) {
+        auto const config = from_yaml(fmt::format(
+            "{{proxies: [{{name: n, type: ss}}], proxy-groups: [{{name: G, proxies: [n]}}], rules: ['{}']}}",
+            rule));
+        EXPECT_EQ(rule_sets_for_nodes(config, true).contains("abroad"), does) << rule;
+        EXPECT_EQ(rule_sets_for_nodes(config, false).contains("abroad"), also_if_rest_has_node) << rule;
+    }
 }
 
 TEST(ProfilesWithoutRules, LeadAllToTheirNodes) {

@@ -12,6 +12,9 @@
 
 namespace tolmo {
 
+// Whether all programs ask a resolver on this machine, such as systemd-resolved, which asks the network's servers.
+bool has_local_resolver(std::filesystem::path const& file = "/etc/resolv.conf");
+
 class NameServerWatch {
 public:
     explicit NameServerWatch(std::function<void(Wait const&)> on_move,

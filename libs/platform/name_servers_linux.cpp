@@ -26,6 +26,13 @@ std::set<std::string> name_servers_in(std::filesystem::path const& file) {
 
 }  // namespace
 
+bool has_local_resolver(std::filesystem::path const& file) {
+    auto const is_local = [](std::string const& server) {
+        return server.starts_with("127.") || server == "::1";
+    };
+    return !is_missing("/run/systemd/resolve") || std::ranges::any_of(name_servers_in(file), is_local);
+}
+
 NameServerWatch::NameServerWatch(std::function<void(Wait const&)> on_move, std::filesystem::path file)
     : on_move_(std::move(on_move)),
       file_(std::move(file)),

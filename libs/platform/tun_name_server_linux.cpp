@@ -90,6 +90,9 @@ Result<> set_servers(unsigned device, Words addresses, Wait const& wait) {
     auto const number = std::to_string(device);
     TRY(set_domains(device, {all_names}, wait));
     TRY(resolvectl({"default-route", number, "true"}, wait));
+    // The core can do neither, and the machine's own settings may ask for both.
+    TRY(resolvectl({"dnsovertls", number, "no"}, wait));
+    TRY(resolvectl({"dnssec", number, "no"}, wait));
     addresses.insert(addresses.begin(), {"dns", number});
     TRY(resolvectl(addresses, wait));
     return {};

@@ -160,10 +160,8 @@ ListenerProbeOutcome probe_listener_change(std::optional<Mapping> const& current
                                            Wait const& wait, bool core_is_root) {
     auto running = current.value_or(Mapping());
     running.remove("ipv6");  // the core listens on both families even without
-    auto open = collect_listener_endpoints(running);
-    if (!open)
-        return Invalid{
-            fmt::format("current proxy listener configuration is invalid: {}", open.failure().full())};
+    // With an address that is none, the core has opened nothing, and the change may be the way out.
+    auto const open = collect_listener_endpoints(running).value_or(Endpoints());
     auto wanted = collect_listener_endpoints(candidate);
     if (!wanted)
         return Invalid{
@@ -176,7 +174,7 @@ ListenerProbeOutcome probe_listener_change(std::optional<Mapping> const& current
         taken.push_back(endpoint);
     }
     std::erase_if(*wanted, [&](auto const& endpoint) {
-        return std::ranges::any_of(*open, [&](auto const& other) { return overlap(endpoint, other); });
+        return std::ranges::any_of(open, [&](auto const& other) { return overlap(endpoint, other); });
     });
     return probe_listener_endpoints(*wanted, wait, core_is_root);
 }

@@ -184,8 +184,8 @@ TEST_F(ListenerTest, TriesOnlyWhatAChangeAdds) {
         EXPECT_EQ(changed(current, fmt::format("{{port: {}}}", port)),
                   invalid("candidate proxy listener configuration is invalid: "
                           "port must be an integer between 1 and 65535"));
-    EXPECT_THAT(changed(config("{port: x}"), "{}"),
-                HasSubstr("current proxy listener configuration is invalid"));
+    EXPECT_EQ(changed(config("{allow-lan: true, bind-address: x, port: 7901}"), "{port: 7901}"), available)
+        << "what the core couldn't open";
 
     auto scope = derive_listener_scope(current).take();
     EXPECT_EQ(write_json(probe_mixed_port(scope, 7897, wait)), conflict(7897));

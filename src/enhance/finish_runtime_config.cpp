@@ -1,11 +1,14 @@
 #include "enhance/finish_runtime_config.h"
 
 #include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-config-render/tun_dns.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/core_home.h"
 #include "brask-tolmo-runtime-bundle/dashboard.h"
 #include "brask-tolmo-runtime-bundle/normalize.h"
 #include "brask-tolmo-runtime-bundle/tailscale_logins.h"
+#include "data/core_boolean.h"
+#include "platform/name_servers.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -19,6 +22,8 @@ Result<> finish_runtime_config(Mapping& config, std::string_view profile, std::u
     if (auto marked = mark_dashboard_folder(config, core_home); !marked)
         log_failure(LogCategory::Config, marked.failure());
     prune_tunnel_proxy_references(config);
+    if (core_boolean(config["tun"]["enable"]).value_or(false) && has_local_resolver())
+        leave_out_system_servers(config);
     if (mixed_port_override) config.set("mixed-port", mixed_port_override);
     return {};
 }

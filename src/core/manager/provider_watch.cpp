@@ -16,6 +16,7 @@
 #include "core/runstate/run_state.h"
 #include "core/selection/chosen_nodes.h"
 #include "core/selection/empty_groups.h"
+#include "core/selection/lost_nodes.h"
 #include "core/service/service_core.h"
 #include "core/validate/core_files.h"
 #include "corelink/core_words.h"
@@ -220,16 +221,15 @@ std::vector<ProviderWatch::Provider> ProviderWatch::find_missing(std::vector<Pro
 // Only of those without which something may connect directly that would go through a node.
 void ProviderWatch::tell_of_missing(std::vector<Provider> missing, Wait const& wait) {
     auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
-    if (std::ranges::any_of(missing, &Provider::has_nodes)) {
+    if (!missing.empty()) {
         auto const groups = needs_.core.get_groups(wait);
         if (!groups) return;
-        if (!has_group_without_nodes(*groups, config))
-            std::erase_if(missing, std::mem_fn(&Provider::has_nodes));
-    }
-    if (!std::ranges::all_of(missing, &Provider::has_nodes)) {
-        auto const needed = rule_sets_for_nodes(config);
-        std::erase_if(missing,
-                      [&](Provider const& one) { return !one.has_nodes && !needed.contains(one.name); });
+        auto const mode = needs_.config.core_config.latest()->get_mode().value_or("rule");
+        bool const needs_nodes = has_group_without_nodes(*groups, config);
+        auto const needed = rule_sets_for_nodes(config, rest_connects_directly(*groups, config, mode.view()));
+        std::erase_if(missing, [&](Provider const& one) {
+            return one.has_nodes ? !needs_nodes : !needed.contains(one.name);
+        });
     }
 
     auto& run_state = needs_.run_state;

@@ -105,8 +105,10 @@ Result<> ChosenNodes::choose(Wait const& wait, std::string const& group, std::st
         }
         return remember(profiles, profile, group, node);
     });
-    if (told && !saved)
+    if (told && !saved) {
         log_warn(category, "Failed to persist proxy selection for {}: {}", group, saved.failure().message());
+        return saved.failure();  // the group gets back the node that the list names
+    }
     if (saved && *saved) needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
     return told;
 }
@@ -163,14 +165,21 @@ void ChosenNodes::keep_choices_of_panels(Wait const& wait) {
         bool const is_settled = !load.profile.empty() && told_for_ == load && core_has_loaded(soon);
         auto const groups = is_settled ? TRY(needs_.core.get_groups(soon)) : corelink::Groups();
         bool const has_begun_anew = is_settled && id_of_load(soon) != told_id_;
+        auto const choices = choices_of(profiles, load.profile);
+        GroupDefaults const defaults(needs_.config.runtime.latest()->config.value_or(Mapping()), choices);
         bool has_changed = false;
         for (auto const& group : groups.proxies) {
             if (is_stand_in_group(group.name)) continue;
             auto const told = node_in(told_, group.name);
             auto const node = choice_in(group);
-            // The group may also have lost its node, or dropped a dead one. In older cores, groups begin with their first.
-            if (!told || node == *told || node.empty() || !(told->empty() || has_member(group, *told)) ||
-                (has_begun_anew && has_member(group, node) && node == group.all->front()))
+            // The group may also have lost its node, or dropped a dead one.
+            if (!told || node == *told || node.empty() || !(told->empty() || has_member(group, *told)))
+                continue;
+            // If nothing names a node that it has, the group uses its first, which changes with its lists. In older cores,
+            // all groups begin with that.
+            bool const is_named =
+                told->empty() || told == node_in(choices, group.name) || told == defaults.of(group);
+            if ((has_begun_anew || !is_named) && has_member(group, node) && node == group.all->front())
                 continue;
             log_info(category, "Another program has selected a node for proxy: {}, node: {}", group.name,
                      node);

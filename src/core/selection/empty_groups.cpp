@@ -54,7 +54,9 @@ std::vector<EmptyGroup> find_empty_groups(corelink::Groups const& groups, Mappin
     std::vector<EmptyGroup> empty;
     for_each_group(groups, config, [&](Value const& group, Text const& name, Members const& members) {
         bool const refuses = members == Members{"REJECT"} && text_in(group["empty-fallback"]) == "REJECT";
-        if (refuses || members == Members{"COMPATIBLE"}) empty.push_back({name.str(), refuses});
+        // Some servers fill a group of which they have no node with DIRECT. In others, the user chooses it.
+        bool const is_filled = members == Members{"DIRECT"} && text_in(group["type"]) != "select";
+        if (refuses || is_filled || members == Members{"COMPATIBLE"}) empty.push_back({name.str(), refuses});
     });
     if (empty.empty()) return {};
     auto const used = groups_in_use(groups, config, mode);

@@ -21,6 +21,8 @@ proxy-groups:
 - {name: KR, type: url-test, use: [p], filter: KR}
 - {name: Ads, type: select, proxies: [REJECT]}
 - {name: Spread, type: load-balance, proxies: [KR, Main]}
+- {name: US, type: fallback, proxies: [DIRECT]}
+- {name: Home, type: select, proxies: [DIRECT]}
 rules: ['DOMAIN,a.example,Ads', 'SUB-RULE,(NETWORK,udp),s', 'MATCH,Main']
 sub-rules: {s: ['DOMAIN,b.example,JP']}
 )")
@@ -32,6 +34,8 @@ sub-rules: {s: ['DOMAIN,b.example,JP']}
 - {{name: JP, type: URLTest, all: [a, b], now: a}}
 - {{name: KR, type: URLTest, all: [COMPATIBLE], now: COMPATIBLE}}
 - {{name: Ads, type: Selector, all: [REJECT], now: REJECT}}
+- {{name: US, type: Fallback, all: [DIRECT], now: DIRECT}}
+- {{name: Home, type: Selector, all: [DIRECT], now: DIRECT}}
 - {{name: Spread, type: LoadBalance, all: [KR, Main]}}
 - {{name: GLOBAL, type: Selector, all: [DIRECT, Spread], now: {}}}
 )",
@@ -40,6 +44,8 @@ sub-rules: {s: ['DOMAIN,b.example,JP']}
     };
     EXPECT_EQ(told("JP", "rule", "Spread"), "[]");
     EXPECT_EQ(told("HK", "rule", "Spread"), R"([{"name":"HK","refuses":true}])");
+    EXPECT_EQ(told("US", "rule", "Spread"), R"([{"name":"US","refuses":false}])");
+    EXPECT_EQ(told("Home", "rule", "Spread"), "[]");
     EXPECT_EQ(told("JP", "global", "Spread"), R"([{"name":"KR","refuses":false}])");
     EXPECT_EQ(told("HK", "global", "DIRECT"), "[]");
     EXPECT_EQ(told("HK", "direct", "Spread"), "[]");

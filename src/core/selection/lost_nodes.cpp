@@ -6,40 +6,55 @@
 #include "core/selection/empty_groups.h"
 #include "core/selection/group_nodes.h"
 #include "data/content.h"
+#include "data/name_map.h"
 
 namespace tolmo {
 
 namespace {
 
+using NodesInUse = NameMap<Text>;  // by their groups
+
+NodesInUse nodes_in_use(corelink::Groups const& groups) {
+    NodesInUse nodes;
+    for (auto const& group : groups.proxies)
+        if (group.now) nodes[group.name] = *group.now;
+    return nodes;
+}
+
 // What is used behind a group, or `end` if that lies on the way.
-Text follow(Text name, Text const& end, corelink::Groups const& groups) {
-    for (std::size_t depth = 0; depth < groups.proxies.size(); ++depth) {
-        auto const* group = find_group(groups, name);
-        if (name == end || !group || !group->now) break;
-        name = *group->now;
+Text follow(Text name, Text const& end, NodesInUse const& nodes) {
+    for (std::size_t depth = 0; depth < nodes.size(); ++depth) {
+        auto const* next = nodes.find(name);
+        if (name == end || !next) break;
+        name = *next;
     }
     return name;
 }
 
 // What takes the traffic of a group that is gone. That is the group's own `node` if the traffic still passes it.
-Text node_of_the_rest(Text const& node, Mapping const& config, corelink::Groups const& groups,
+Text node_of_the_rest(Text const& node, Mapping const& config, NodesInUse const& nodes,
                       std::string_view mode) {
     auto const begin =
         mode == "global" ? Text("GLOBAL") : target_of_match(config["rules"]).value_or("DIRECT");
-    return follow(begin, node, groups);
+    return follow(begin, node, nodes);
 }
 
 }  // namespace
 
+bool rest_connects_directly(corelink::Groups const& groups, Mapping const& config, std::string_view mode) {
+    return connects_directly(node_of_the_rest("", config, nodes_in_use(groups), mode), config);
+}
+
 std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, corelink::Groups const& groups,
                                       Mapping const& config, std::string_view mode) {
     GroupDefaults const defaults(config, chosen);
+    auto const nodes = nodes_in_use(groups);
     std::vector<LostNode> lost;
     for (auto const& [name, node] : chosen) {
         if (name == "GLOBAL" && mode != "global") continue;  // it decides over nothing then
         auto const* group = find_group(groups, name);
         if (group && node_for(*group, node, defaults).value_or(node) == node) continue;
-        auto const used = group ? group->now.value_or(node) : node_of_the_rest(node, config, groups, mode);
+        auto const used = group ? group->now.value_or(node) : node_of_the_rest(node, config, nodes, mode);
         if (used != node) lost.push_back({name.str(), node.str(), used.str()});
     }
     // These begin directly now, and the user hasn't chosen that.
@@ -47,7 +62,7 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
     for (auto const& group : groups.proxies) {
         auto const node = defaults.named_for(group.name);
         if (node && !has_member(group, *node) && !chosen.contains(group.name) &&
-            connects_directly(follow(group.name, "", groups), config))
+            connects_directly(follow(group.name, "", nodes), config))
             defaults_lost.push_back({group.name.str(), node->str(), "DIRECT"});
     }
     std::ranges::sort(defaults_lost, {}, &LostNode::group);  // the core gives them in any order
