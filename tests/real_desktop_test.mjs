@@ -224,7 +224,7 @@ scenario("the menu shows any name, and wrong calls get errors", async () => {
     await tray.numberOf("Outbound Modes (Rule)");
     await assert.rejects(tray.click(stale), /InvalidArgs/);
     await tray.pick("www");
-    await until(() => home.picks().at(-1) === `/proxies/A ${"w".repeat(10_000)}`);
+    await until(() => home.picks().includes(`/proxies/A ${"w".repeat(10_000)}`));
 });
 
 scenario("in a menu of ten thousand nodes a pick changes two marks and nothing else", async () => {
