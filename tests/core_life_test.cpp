@@ -938,6 +938,19 @@ rules: ["MATCH,Main"]
     EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("now: b"));
 }
 
+TEST_F(CoreLife, AChoiceInAPanelOutlastsASwitchEvenIfTheGroupHasADefault) {
+    home.write("profiles/L1.yaml", R"(
+proxies: [{name: a, type: socks5, server: a, port: 1}]
+proxy-groups: [{name: Main, type: select, proxies: [a, DIRECT], default-selected: DIRECT}]
+rules: ["MATCH,Main"]
+)");
+    start();
+    program->call("plugin:mihomo|select_node_for_group", {{"groupName", "Main"}, {"node", "a"}});
+    for (auto const uid : {"L2", "L1"})
+        program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}});
+    EXPECT_EQ(chosen_node(), Value("a"));
+}
+
 TEST_F(CoreLife, AChosenNodeOutlastsListsThatLackIt) {
     WebServer site;
     home.write("profiles/L1.yaml", fmt::format(R"(

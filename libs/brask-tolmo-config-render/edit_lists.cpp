@@ -6,7 +6,6 @@
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/proxies.h"
-#include "brask-tolmo-config-render/targets.h"
 #include "data/record.h"
 #include "data/yaml.h"
 
@@ -130,8 +129,7 @@ void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key) {
     auto groups = config.remove("proxy-groups");
     if (!groups) return;
     auto const& first = edits.prepend.empty() ? edits.append : edits.prepend;
-    bool const begins_directly =
-        !first.empty() && first[0].untagged()["type"].untagged() == "direct" && !has_own_interface(first[0]);
+    bool const begins_directly = !first.empty() && first[0].untagged()["type"].untagged() == "direct";
     if (groups->list()) update_groups(*groups->list(), added_proxy_names(edits), begins_directly, removed);
     config.set("proxy-groups", *std::move(groups));
 }

@@ -38,7 +38,7 @@ Mapping without_system(Mapping const& lists) {
     for (auto const& [key, servers] : lists) {
         auto const* list = servers.untagged().list();
         auto others = list ? *list : List::of(servers);
-        if (std::erase_if(others.edit(), is_system) == 0)
+        if (text_in(key).contains('.') || std::erase_if(others.edit(), is_system) == 0)
             kept.set(key, servers);
         else if (!others.empty())
             kept.set(key, std::move(others));
@@ -51,6 +51,8 @@ Mapping without_system(Mapping const& lists) {
 void leave_out_system_servers(Mapping& config) {
     if (!config["dns"].untagged().mapping()) return;
     auto dns = without_system(mapping_in(config["dns"]));
+    if (core_boolean(dns["respect-rules"]).value_or(false) && !dns.contains("proxy-server-nameserver"))
+        dns.set("proxy-server-nameserver", List::of("223.5.5.5", "1.1.1.1"));  // the core wants one then
     for (auto const key : {"nameserver-policy", "proxy-server-nameserver-policy"})
         if (auto const* policy = dns[key].untagged().mapping()) dns.set(key, without_system(*policy));
     config.set("dns", std::move(dns));

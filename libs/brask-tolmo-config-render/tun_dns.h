@@ -12,7 +12,7 @@ namespace tolmo {
 void prepare_tun_dns(Mapping& config, bool tun_enabled);
 
 // For TUN mode on a machine whose programs ask a local resolver, which asks the core then. As a name server, "system" would lead
-// the core back to itself. Where nothing else is named, the core uses its usual servers.
+// the core back to itself, but for the names of the network's own domains: "+.office.example: system" stays.
 void leave_out_system_servers(Mapping& config);
 
 // Turns the core's DNS on, since a core with TUN gets all queries of the machine. Returns whether it was on.

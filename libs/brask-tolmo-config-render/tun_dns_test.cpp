@@ -31,14 +31,16 @@ TEST(TunDns, PreparesFakeAddresses) {
 }
 
 TEST(TunDns, LeavesOutTheSystemsServers) {
-    expect_yaml(
-        {{"among others", "{dns: {nameserver: [1.1.1.1, system], fallback: []}}",
-          "{dns: {nameserver: [1.1.1.1], fallback: []}}"},
-         {"alone",
-          "{dns: {default-nameserver: [system], nameserver-policy: {a: system, b: [DHCP://system], c: d}}}",
-          "{dns: {nameserver-policy: {c: d}}}"},
-         {"no list", "{dns: ~}", "{dns: ~}"}},
-        leave_out_system_servers);
+    expect_yaml({{"among others", "{dns: {nameserver: [1.1.1.1, system], fallback: []}}",
+                  "{dns: {nameserver: [1.1.1.1], fallback: []}}"},
+                 {"alone",
+                  "{dns: {default-nameserver: [system], nameserver-policy: {'geosite:cn': DHCP://system, "
+                  "+.a.example: system}}}",
+                  "{dns: {nameserver-policy: {+.a.example: system}}}"},
+                 {"where the core wants one", "{dns: {respect-rules: true, proxy-server-nameserver: system}}",
+                  "{dns: {respect-rules: true, proxy-server-nameserver: [223.5.5.5, 1.1.1.1]}}"},
+                 {"no list", "{dns: ~}", "{dns: ~}"}},
+                leave_out_system_servers);
 }
 
 TEST(TunDns, KnowsWhetherTheCoreWouldAnswer) {

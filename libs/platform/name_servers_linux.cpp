@@ -30,7 +30,7 @@ bool has_local_resolver(std::filesystem::path const& file) {
     auto const is_local = [](std::string const& server) {
         return server.starts_with("127.") || server == "::1";
     };
-    return !is_missing("/run/systemd/resolve") || std::ranges::any_of(name_servers_in(file), is_local);
+    return std::ranges::any_of(name_servers_in(file), is_local);
 }
 
 NameServerWatch::NameServerWatch(std::function<void(Wait const&)> on_move, std::filesystem::path file)

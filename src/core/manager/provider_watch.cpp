@@ -224,9 +224,8 @@ void ProviderWatch::tell_of_missing(std::vector<Provider> missing, Wait const& w
     if (!missing.empty()) {
         auto const groups = needs_.core.get_groups(wait);
         if (!groups) return;
-        auto const mode = needs_.config.core_config.latest()->get_mode().value_or("rule");
         bool const needs_nodes = has_group_without_nodes(*groups, config);
-        auto const needed = rule_sets_for_nodes(config, rest_connects_directly(*groups, config, mode.view()));
+        auto const needed = rule_sets_for_nodes(config, rest_connects_directly(*groups, config));
         std::erase_if(missing, [&](Provider const& one) {
             return one.has_nodes ? !needs_nodes : !needed.contains(one.name);
         });

@@ -166,7 +166,8 @@ void ChosenNodes::keep_choices_of_panels(Wait const& wait) {
         auto const groups = is_settled ? TRY(needs_.core.get_groups(soon)) : corelink::Groups();
         bool const has_begun_anew = is_settled && id_of_load(soon) != told_id_;
         auto const choices = choices_of(profiles, load.profile);
-        GroupDefaults const defaults(needs_.config.runtime.latest()->config.value_or(Mapping()), choices);
+        // Amid a switch, the latest configuration is the next profile's.
+        GroupDefaults const defaults(needs_.config.runtime.data()->config.value_or(Mapping()), choices);
         bool has_changed = false;
         for (auto const& group : groups.proxies) {
             if (is_stand_in_group(group.name)) continue;

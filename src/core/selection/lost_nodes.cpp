@@ -41,8 +41,8 @@ Text node_of_the_rest(Text const& node, Mapping const& config, NodesInUse const&
 
 }  // namespace
 
-bool rest_connects_directly(corelink::Groups const& groups, Mapping const& config, std::string_view mode) {
-    return connects_directly(node_of_the_rest("", config, nodes_in_use(groups), mode), config);
+bool rest_connects_directly(corelink::Groups const& groups, Mapping const& config) {
+    return connects_directly(node_of_the_rest("", config, nodes_in_use(groups), "rule"), config);
 }
 
 std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, corelink::Groups const& groups,

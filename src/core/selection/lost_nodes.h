@@ -19,7 +19,7 @@ namespace tolmo {
 std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, corelink::Groups const& groups,
                                       Mapping const& config, std::string_view mode);
 
-// Whether what no rule is about connects directly now.
-bool rest_connects_directly(corelink::Groups const& groups, Mapping const& config, std::string_view mode);
+// Whether what no rule is about connects directly now in the mode "rule".
+bool rest_connects_directly(corelink::Groups const& groups, Mapping const& config);
 
 }  // namespace tolmo
