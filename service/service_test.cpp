@@ -567,7 +567,9 @@ echo $* >>/run/test/asked
     };
     address("add");
     auto const taken = fmt::format(
-        "domain 900 -help office.example\ndomain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\n", link);
+        "domain 900 -help office.example\ndomain {0} ~.\ndefault-route {0} true\n"
+        "dnsovertls {0} no\ndnssec {0} no\ndns {0} 198.18.0.2\n",
+        link);
     auto const given_back = fmt::format("revert {}\ndomain 900 -help office.example ~. co.uk\n", link);
     auto const is_asked = [&](std::string const& what) {
         EXPECT_TRUE(eventually([&] { return content(stage / "asked") == what; })) << content(stage / "asked");
