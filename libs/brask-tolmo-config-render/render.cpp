@@ -15,6 +15,7 @@
 #include "brask-tolmo-config-render/tun_dns.h"
 #include "data/content.h"
 #include "data/core_boolean.h"
+#include "platform/address.h"
 
 namespace tolmo {
 
@@ -93,6 +94,23 @@ void remove_unusable_intervals(Mapping& config) {
     }
 }
 
+// The core opens its ports at this address alone. This machine's own programs look for them at 127.0.0.1, so rather than
+// those, the others are kept out.
+void close_lan_at_one_address(Mapping& config, std::vector<std::string>& left_out) {
+    auto const address = config["bind-address"].untagged();
+    if (!core_boolean(config["allow-lan"]).value_or(false) || address.is_null() || address == Value("") ||
+        address == Value("*"))
+        return;
+    auto const ip = address.text() ? IpAddress::parse(without_brackets(*address.text())) : std::nullopt;
+    if (ip && ip->is_unspecified()) {
+        if (ip->family == AF_INET6) config.set("bind-address", "*");  // the same, in the core's own spelling
+        return;
+    }
+    left_out.push_back(describe_setting("bind-address", address));
+    config.set("allow-lan", false);
+    keep_dns_port_local(config);
+}
+
 // While the controller is off, nobody sees the dashboard. Its download can hold up each start and reload by a
 // minute.
 void remove_unused_dashboard(Mapping& config) {
@@ -146,6 +164,7 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     if (inputs.enable_tun_mode) make_tun_work(config, result.left_out_keys);
     ensure_tun_mtu(config);
     normalize_bind_address(config);
+    close_lan_at_one_address(config, result.left_out_keys);
     let_this_machine_in(config);
     remove_unused_dashboard(config);
     show_when_loaded(config);

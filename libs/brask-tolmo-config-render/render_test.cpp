@@ -95,6 +95,35 @@ TEST(Render, ASubscriptionCannotGetPastTheSettingsWithAnotherSpellingOfTheirKeys
     EXPECT_EQ(config["own-key"], Value("kept"));
 }
 
+TEST(Render, PortsAtOneAddressWouldKeepThisMachineOutSoOthersAre) {
+    struct Case {
+        std::string_view address;
+        std::optional<std::string_view> used;
+    };
+    for (auto const& [address, used] : {Case{"eth0"},
+                                        {"198.51.100.7"},
+                                        {"5"},
+                                        {"'[fd00::7]'"},
+                                        {"0.0.0.0", "0.0.0.0"},
+                                        {"'::'", "*"},
+                                        {"'[::]'", "*"},
+                                        {"127.0.0.1", "*"},
+                                        {"''", ""}}) {
+        SCOPED_TRACE(address);
+        RenderInputs inputs;
+        inputs.base_config = from_yaml("{allow-lan: true}");
+        inputs.profile.config =
+            from_yaml(fmt::format("{{bind-address: {}, dns: {{listen: ':53'}}}}", address));
+        auto const rendered = render_config(inputs, Wait());
+        EXPECT_EQ(rendered.left_out_keys.empty(), used.has_value());
+        EXPECT_EQ(rendered.config["allow-lan"], Value(used.has_value()));
+        EXPECT_EQ(rendered.config["dns"]["listen"], Value(used ? ":53" : "127.0.0.1:53"));
+        if (used) {
+            EXPECT_EQ(rendered.config["bind-address"], Value(*used));
+        }
+    }
+}
+
 TEST(Render, ASubscriptionOpensNothingAndNamesNothingThatIsMissing) {
     constexpr auto text = R"(
 Listeners: [{type: http}]

@@ -103,15 +103,15 @@ function endOf(name: string) {
 const usualNode = computed(() => endOf(mode.value === "global" ? "GLOBAL" : restGroup.value.answer ?? ""));
 export const connectsWithoutNodes = computed(() => usualNode.value === "COMPATIBLE");
 
+const nodeNamed = (name: string) => Object.values(proxyView.value.answer?.records ?? {}).find((node) => node.name === name);
+
 // The profile has nodes, but its rules lead past them.
 export const leavesNodesUnused = computed(() => mode.value === "rule" && runState.value.answer?.nodesUnused === true);
 
 // As with a new profile that is still empty, or a plan without servers: the core has its own group, GLOBAL, in any case.
 export const connectsDirectly = computed(() =>
-    mode.value === "global" ? usualNode.value === "DIRECT"
+    mode.value === "global" ? usualNode.value === "DIRECT" || nodeNamed(usualNode.value)?.type === "Direct"
     : mode.value === "direct" || leavesNodesUnused.value || (["", "DIRECT"].includes(restGroup.value.answer ?? "unknown") && reported.value.size <= 1));
-
-const nodeNamed = (name: string) => Object.values(proxyView.value.answer?.records ?? {}).find((node) => node.name === name);
 
 // The node past which UDP goes out directly: the core passes over the rules that lead to a node without UDP. That matters
 // where the last rule leads; if it leads out directly anyway, in the group that the user looks at.

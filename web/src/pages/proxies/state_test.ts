@@ -248,6 +248,9 @@ test("it is known that all traffic leaves directly: without rules and groups, or
     assert.ok(await leavesDirectly("global", [direct!], "Main"));
     assert.ok(!await leavesDirectly("global", [node!]));
     assert.ok(await leavesDirectly("direct", [node!], "Main"));
+    answers.get_proxy_view = () => ({ ...view, records: { ...view.records, a1: { ...record("a1"), type: "Direct" } } });
+    await proxies.proxyView.reload();
+    assert.ok(await leavesDirectly("global", [node!]), "a node can be one in name only");
     leave();
 });
 
