@@ -42,7 +42,7 @@ bool begins_without_node(Value const& first, NameMap<Value const*> const& groups
                                            core_name((*group)["default-selected"].untagged()));
         if (is_builtin_target(name)) return true;
         auto const* next = groups.find(name);
-        if (!next) return connects_directly(name, config);
+        if (!next) return direct_nodes(config).contains(name);
         group = *next;
     }
     return false;

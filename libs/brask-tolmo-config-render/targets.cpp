@@ -129,10 +129,13 @@ bool leads_elsewhere(Value const& node) {
     return type && (std::ranges::count(without_server, type->view()) == 0 || has_own_interface(node));
 }
 
-bool connects_directly(std::string_view node, Mapping const& config) {
-    return node == "DIRECT" || std::ranges::any_of(list_in(config["proxies"]), [&](Value const& one) {
-               return one.untagged()["name"].untagged() == node && !leads_elsewhere(one);
-           });
+NameMap<bool> direct_nodes(Mapping const& config) {
+    NameMap<bool> nodes;
+    nodes["DIRECT"] = true;
+    for_each_named(config["proxies"], [&](Text name, Value const& node) {
+        if (!leads_elsewhere(node)) nodes[std::move(name)] = true;
+    });
+    return nodes;
 }
 
 bool has_own_interface(Value const& node) {

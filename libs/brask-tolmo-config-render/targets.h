@@ -37,8 +37,8 @@ bool has_nodes(Mapping const& config);
 
 // Whether this node has a server, or an interface of its own, which may be that of a VPN.
 bool leads_elsewhere(Value const& node);
-// Whether this is DIRECT, or a node that doesn't lead elsewhere.
-bool connects_directly(std::string_view node, Mapping const& config);
+// DIRECT and the nodes that don't lead elsewhere, as a set.
+NameMap<bool> direct_nodes(Mapping const& config);
 // Whether this node connects directly, but through an interface that it names, as that of a VPN.
 bool has_own_interface(Value const& node);
 

@@ -42,7 +42,7 @@ Text node_of_the_rest(Text const& node, Mapping const& config, NodesInUse const&
 }  // namespace
 
 bool rest_connects_directly(corelink::Groups const& groups, Mapping const& config) {
-    return connects_directly(node_of_the_rest("", config, nodes_in_use(groups), "rule"), config);
+    return direct_nodes(config).contains(node_of_the_rest("", config, nodes_in_use(groups), "rule"));
 }
 
 std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, corelink::Groups const& groups,
@@ -58,11 +58,12 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
         if (used != node) lost.push_back({name.str(), node.str(), used.str()});
     }
     // These begin directly now, and the user hasn't chosen that.
+    auto const direct = direct_nodes(config);
     std::vector<LostNode> defaults_lost;
     for (auto const& group : groups.proxies) {
         auto const node = defaults.named_for(group.name);
         if (node && !has_member(group, *node) && !chosen.contains(group.name) &&
-            connects_directly(follow(group.name, "", nodes), config))
+            direct.contains(follow(group.name, "", nodes)))
             defaults_lost.push_back({group.name.str(), node->str(), "DIRECT"});
     }
     std::ranges::sort(defaults_lost, {}, &LostNode::group);  // the core gives them in any order

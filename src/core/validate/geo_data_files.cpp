@@ -1,12 +1,14 @@
 #include "core/validate/geo_data_files.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include <sys/xattr.h>
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/folder.h"
+#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/core_files.h"
@@ -132,23 +134,31 @@ using Names = std::set<std::string, std::less<>>;
 
 // What rules refer to, by their kinds: "GEOSITE,!google@ads" is {"geosite,": {"google"}}.
 using Uses = std::map<std::string_view, Names>;
-constexpr std::string_view about_sites = "geosite,", about_addresses = "geoip,", about_networks = "ip-asn,";
+constexpr std::string_view about_sites = "geosite,", about_addresses = "geoip,", about_networks = "ip-asn,",
+                           about_sets = "rule-set,";
+
+// The line of a list without its comment. In "OR,((PROCESS-NAME,C#.exe),…", there is none.
+std::string_view without_comment(std::string_view line) {
+    line = trimmed(line);
+    if (line.starts_with('#') || line.starts_with("//")) return "";
+    return line.substr(0, std::min(line.find(" #"), line.find("\t#")));
+}
 
 Uses find_uses(std::string_view rules) {
-    auto text = ascii_lower(rules);
-    std::erase_if(text, [](char c) { return c == ' ' || c == '\t'; });  // the core takes "GEOSITE , cn", too
     Uses uses;
-    for (auto const kind : {about_sites, about_addresses, about_networks})
-        for (auto at = text.find(kind); at != text.npos; at = text.find(kind, at + 1)) {
-            auto const before = std::string_view(text).substr(0, at);
-            auto const line = before.substr(before.rfind('\n') + 1);
-            if (line.contains('#') || line.starts_with("//")) continue;
-            auto name = std::string_view(text).substr(at + kind.size());
-            if (name.starts_with('!')) name.remove_prefix(1);
-            name = name.substr(0, name.find_first_of("@,)'\"#\r\n"));
-            if (name == "lan" && kind == about_addresses) continue;  // needs no data
-            if (auto& names = uses[kind]; names.size() <= most_lists) names.emplace(name);
-        }
+    for (auto const range : std::views::split(rules, '\n')) {
+        auto line = ascii_lower(without_comment({range.begin(), range.end()}));
+        std::erase_if(line,
+                      [](char c) { return c == ' ' || c == '\t'; });  // the core takes "GEOSITE , cn", too
+        for (auto const kind : {about_sites, about_addresses, about_networks, about_sets})
+            for (auto at = line.find(kind); at != line.npos; at = line.find(kind, at + 1)) {
+                auto name = std::string_view(line).substr(at + kind.size());
+                if (name.starts_with('!')) name.remove_prefix(1);
+                name = name.substr(0, name.find_first_of("@,)'\""));
+                if (name == "lan" && kind == about_addresses) continue;  // needs no data
+                if (auto& names = uses[kind]; names.size() <= most_lists) names.emplace(name);
+            }
+    }
     return uses;
 }
 
@@ -174,13 +184,16 @@ Result<std::shared_ptr<Uses const>> uses_in_list(std::string_view path) {
                          });
 }
 
+constexpr char other_sets[] = "";  // in the place of a file
+
 // What the sets of rules refer to: by their names, the files, and the lists in these.
 std::map<std::string, std::map<std::string, Names>> geo_data_of_sets(Mapping const& config) {
     bool const uses_lists = core_boolean(config["geodata-mode"]).value_or(false);
     std::map<std::string_view, std::string_view> const files{
         {about_sites, geo_data::sites},
         {about_addresses, uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
-        {about_networks, geo_data::networks}};
+        {about_networks, geo_data::networks},
+        {about_sets, other_sets}};
     std::map<std::string, std::map<std::string, Names>> needed;
     for (auto const& [name, item] : mapping_in(config["rule-providers"])) {
         auto const& set = item.untagged();
@@ -203,19 +216,29 @@ ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
     auto const folder = sets.empty() ? fs::path() : home_for_check(geo_data_folder(config)).value_or("");
     ListsWithoutGeoData missing;
     if (folder.empty()) return missing;
+    auto const lacks = [&](std::string_view file, Names const& lists) {
+        auto const place = find_geo_data(folder, file);
+        return look_at_geo_data(place) != GeoDataState::Usable ||
+               (file.ends_with(".dat") && !has_lists(place, lists));
+    };
+    std::set<std::string> all;
     for (auto const& [name, files] : sets)
         for (auto const& [file, lists] : files)
-            if (auto const place = find_geo_data(folder, file);
-                look_at_geo_data(place) != GeoDataState::Usable ||
-                (file.ends_with(".dat") && !has_lists(place, lists)))
-                missing[name].insert(file);
+            if (file != other_sets && lacks(file, lists)) {
+                missing[name].emplace(file);
+                all.emplace(file);
+            }
+    if (all.empty()) return missing;
+    for (auto const& [name, files] : sets)
+        if (files.contains(other_sets)) missing[name] = all;  // it may be one of those
     return missing;
 }
 
 std::set<std::string> needed_geo_data(Mapping config) {
     ListsWithoutGeoData needed;
     for (auto const& [name, files] : geo_data_of_sets(config))
-        for (auto const& [file, _] : files) needed[name].insert(file);
+        for (auto const& [file, _] : files)
+            if (file != other_sets) needed[name].emplace(file);
     return leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()}, needed);
 }
 

@@ -49,7 +49,8 @@ TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
     home.write("core/downloads/a", "payload:\n- IP-ASN , 13335,no-resolve\n- GEOSITE,cn\n");
     home.write("core/downloads/b", "GEOIP.example");
     home.write("core/downloads/d",
-               "GEOSITE,!CN@ads\t# GEOSITE,gone\n//GEOIP,gone\nAND,((GEOSITE,new),(NETWORK,udp))");
+               "GEOSITE,!CN@ads\t# GEOSITE,gone\n//GEOIP,gone\nOR,((PROCESS-NAME,C#.exe),(GEOSITE,new))");
+    home.write("core/downloads/e", "- AND,((RULE-SET,d),(NETWORK,tcp))");
     auto const service_list = service_core_home(getuid()) / "downloads/c";
     std::filesystem::create_directories(service_list.parent_path());
     ASSERT_TRUE(save_file_atomically(service_list, "IP-ASN,13335"));
@@ -57,19 +58,31 @@ TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
     auto const list = [](char const* behavior, char const* path) {
         return Value(Mapping{{"type", "http"}, {"behavior", behavior}, {"path", path}});
     };
-    Mapping const lists{{"a", list("classical", "downloads/a")},
-                        {"b", list("classical", "downloads/b")},
-                        {"c", list("classical", "downloads/c")},
-                        {"d", list("classical", "downloads/d")},
-                        {"gone", list("classical", "downloads/gone")}};
+    Mapping const lists{
+        {"a", list("classical", "downloads/a")}, {"b", list("classical", "downloads/b")},
+        {"c", list("classical", "downloads/c")}, {"d", list("classical", "downloads/d")},
+        {"e", list("classical", "downloads/e")}, {"gone", list("classical", "downloads/gone")}};
     EXPECT_EQ(lists_without_geo_data({{"rule-providers", lists}}),
-              (ListsWithoutGeoData{{"a", {"ASN.mmdb"}}, {"c", {"ASN.mmdb"}}, {"d", {"GeoSite.dat"}}}));
+              (ListsWithoutGeoData{{"a", {"ASN.mmdb"}},
+                                   {"c", {"ASN.mmdb"}},
+                                   {"d", {"GeoSite.dat"}},
+                                   {"e", {"ASN.mmdb", "GeoSite.dat"}}}));
     EXPECT_TRUE(
         lists_without_geo_data({{"rule-providers", Mapping{{"a", list("domain", "downloads/a")}}}}).empty());
     home.write("geo-data/shared/ASN.mmdb", some_database());
     home.write("geo-data/shared/geosite.dat", some_lists() + "\n\5\n\3NEW");
     EXPECT_TRUE(lists_without_geo_data({{"rule-providers", lists}}).empty());
     std::filesystem::remove_all(service_state_folder());
+}
+
+TEST(GeoDataFiles, AreSoonFoundToBeMissedByOneLongLine) {
+    TemporaryHome home;
+    std::string line = "#";
+    for (int i = 0; i < 500'000; ++i) line += "geosite,";
+    auto const begun = std::clock();
+    Mapping const set{{"behavior", "classical"}, {"payload", List::of("DOMAIN,a", line)}};
+    EXPECT_TRUE(lists_without_geo_data({{"rule-providers", Mapping{{"a", set}}}}).empty());
+    EXPECT_LT(std::clock() - begun, 5 * CLOCKS_PER_SEC);
 }
 
 TEST(GeoDataFiles, AreFoundAsTheCoreFindsThem) {
