@@ -238,7 +238,8 @@ private:
         // "#Main&h3=true" names a group. The core knows "#DIRECT" and options, such as "#h3=true", too.
         auto const needs_node = [](std::string_view server) {
             if (!server.contains('#')) return false;
-            auto const first = server.substr(server.find('#') + 1, server.find('&') - server.find('#') - 1);
+            auto const options = server.substr(server.find('#') + 1),
+                       first = options.substr(0, options.find('&'));
             return !first.contains('=') && first != "DIRECT";
         };
         List servers;

@@ -8,9 +8,9 @@
 // is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node. Lost entries of the sniffer and of
 // "fake-ip-filter" cost no rules, though another rule of the profile may then meet a connection.
 //
-// The lost entries of "dns" are left out. If the profile asks any name server through a node, its servers for certain names
-// count up to the first lost entry, in the same way: from there on, all names but local ones are asked for through that group.
-// Only the names of direct connections are still asked for directly.
+// The lost entries of "dns" are left out, and its servers for certain names count up to the first one, in the same way: from
+// there on, all names but local ones are asked for through that group. Only the names of direct connections are still asked for
+// directly.
 #pragma once
 
 #include <array>

@@ -144,8 +144,8 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "respect-rules: true, NODE, proxy-server-nameserver: [2.2.2.2],"
               "direct-nameserver: [system], nameserver-policy: {LOCAL: [system]}"},
              {"a server is a node's own",
-              "nameserver: [1.1.1.1], direct-nameserver: [system], nameserver-policy: {'geosite:x': "
-              "'TS://N'}",
+              "nameserver: ['https://a/?b&c#N', 1.1.1.1], direct-nameserver: [system],"
+              "nameserver-policy: {'geosite:x': 'TS://N'}",
               "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system]},"
               "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {LOCAL: [system]}"},
              {"a list of private names",

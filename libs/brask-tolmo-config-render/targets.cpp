@@ -36,6 +36,13 @@ bool has_plain_keys(Value const& group) {
     });
 }
 
+// Whether this node has a server, or an interface of its own, which may be that of a VPN.
+bool leads_elsewhere(Value const& node) {
+    constexpr std::string_view without_server[] = {"direct", "reject", "dns", "rematch"};
+    auto const* type = node.untagged()["type"].untagged().text();
+    return type && (std::ranges::count(without_server, type->view()) == 0 || has_own_interface(node));
+}
+
 constexpr std::string_view any_node = "";  // in place of members that aren't named
 
 void for_each_named(Value const& list, auto const& add) {
@@ -121,12 +128,6 @@ bool has_nodes(Mapping const& config) {
     auto const* nodes = config["proxies"].untagged().list();
     auto const* providers = config["proxy-providers"].untagged().mapping();
     return (providers && !providers->empty()) || (nodes && std::ranges::any_of(*nodes, leads_elsewhere));
-}
-
-bool leads_elsewhere(Value const& node) {
-    constexpr std::string_view without_server[] = {"direct", "reject", "dns", "rematch"};
-    auto const* type = node.untagged()["type"].untagged().text();
-    return type && (std::ranges::count(without_server, type->view()) == 0 || has_own_interface(node));
 }
 
 NameMap<bool> direct_nodes(Mapping const& config) {

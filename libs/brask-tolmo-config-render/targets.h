@@ -35,9 +35,7 @@ private:
 // Whether a configuration has such nodes, or lists that may hold some.
 bool has_nodes(Mapping const& config);
 
-// Whether this node has a server, or an interface of its own, which may be that of a VPN.
-bool leads_elsewhere(Value const& node);
-// DIRECT and the nodes that don't lead elsewhere, as a set.
+// DIRECT and the nodes that have neither a server nor an interface of their own, as a set.
 NameMap<bool> direct_nodes(Mapping const& config);
 // Whether this node connects directly, but through an interface that it names, as that of a VPN.
 bool has_own_interface(Value const& node);
