@@ -81,11 +81,13 @@ constexpr KeyName group_names[] = {"name",
                                    "include-all",
                                    "empty-fallback",
                                    "include-all-proxies",
-                                   "include-all-providers"};
-constexpr KeyName provider_names[] = {"type", "url", "path", "payload", "override", "behavior"};
-constexpr KeyName override_names[] = {"udp"};
+                                   "include-all-providers",
+                                   "interval"};
+constexpr KeyName provider_names[] = {"type",     "url",      "path",        "payload",
+                                      "override", "behavior", "health-check"};
+constexpr KeyName override_names[] = {"udp"}, check_names[] = {"interval"};
 constexpr ItemKeys node_keys{node_names, true}, group_keys{group_names}, provider_keys{provider_names},
-    override_keys{override_names};
+    override_keys{override_names}, check_keys{check_names};
 
 }  // namespace
 
@@ -104,8 +106,9 @@ void spell_item_keys(Mapping& config) {
             auto* const fields = provider.edit_untagged().mapping();
             if (!fields) continue;
             node_keys.spell_each(*fields, "payload");
-            if (override_keys.are_odd_in((*fields)["override"]))
-                override_keys.spell(*fields->edit("override"));
+            for (auto const& [key, names] :
+                 {std::pair("override", &override_keys), {"health-check", &check_keys}})
+                if (names->are_odd_in((*fields)[key])) names->spell(*fields->edit(key));
         }
     }
 }

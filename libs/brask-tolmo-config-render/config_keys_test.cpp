@@ -25,8 +25,11 @@ TEST(ConfigKeys, OfItemsAreSpelledAsTheProgramLooksForThem) {
           "{proxy-groups: !t [!t {use: [a], include_all: true}]}"},
          {"the usual spelling counts", "{rule-providers: {a: {PATH: b, Path: c, path: d, !t url: e}}}",
           "{rule-providers: {a: {path: d, url: e}}}"},
-         {"nodes of a provider", "{proxy-providers: {a: {Payload: [{Type: b}], Override: {UDP: false}}}}",
-          "{proxy-providers: {a: {payload: [{type: b}], override: {udp: false}}}}"}},
+         {"nodes of a provider",
+          "{proxy-providers: {a: {Payload: [{Type: b}], Override: {UDP: false}, Health-Check: {Interval: "
+          "1}}}}",
+          "{proxy-providers: {a: {payload: [{type: b}], override: {udp: false}, health-check: {interval: "
+          "1}}}}"}},
         [](Mapping& config) { spell_item_keys(config); });
 }
 

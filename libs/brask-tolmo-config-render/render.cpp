@@ -75,14 +75,18 @@ void show_when_loaded(Mapping& config) {
     config.set("geo-auto-update", false);
 }
 
-// The core ends at its start if it shall test a group's nodes after a time like -1, and its check doesn't notice.
+// The core ends at its start if it shall test a group's nodes or ask for the time after a while like -1, and its check doesn't
+// notice.
 void remove_unusable_intervals(Mapping& config) {
     auto const is_unusable = [](Value const& owner) {
-        auto const& seconds = owner.untagged()["interval"].untagged();
-        if (auto const* text = seconds.text()) return !text->empty() && !parse_decimal<std::uint32_t>(*text);
-        return seconds.number().value_or(0) < 0 || seconds.number().value_or(0) > 1e9;
+        auto const& interval = owner.untagged()["interval"].untagged();
+        auto const* text = interval.text();
+        auto const number = text && !text->empty() ? parse_decimal<std::uint32_t>(*text).value_or(UINT32_MAX)
+                                                   : interval.number().value_or(0);
+        return number < 0 || number > 1e8;
     };
     auto const remove = [](Value& owner) { owner.edit_untagged().mapping()->remove_in_order("interval"); };
+    if (is_unusable(config["ntp"])) remove(*config.edit("ntp"));
     if (std::ranges::any_of(list_in(config["proxy-groups"]), is_unusable))
         for (auto& group : config.edit("proxy-groups")->edit_untagged().list()->edit())
             if (is_unusable(group)) remove(group);

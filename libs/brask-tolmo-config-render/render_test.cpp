@@ -191,12 +191,13 @@ TEST(Render, NoIntervalEndsTheCore) {
     RenderInputs inputs;
     inputs.profile.config = from_yaml(
         "{proxy-groups: [{name: a, interval: -1}, {name: b, interval: 300}, "
-        "{name: c, interval: 9999999999}, {name: d, interval: '-1'}], proxy-providers: {p: {type: inline, "
-        "health-check: {enable: true, interval: -1}}}}");
+        "{name: c, interval: 9999999999}, {name: d, Interval: '-1'}], proxy-providers: {p: {type: inline, "
+        "health-check: {enable: true, interval: -1}}}, ntp: {enable: true, interval: 200000000}}");
     auto const config = render_config(std::move(inputs), Wait()).config;
     EXPECT_EQ(write_json(config["proxy-groups"]),
               R"([{"name":"a"},{"name":"b","interval":300},{"name":"c"},{"name":"d"}])");
     EXPECT_EQ(write_json(config["proxy-providers"]["p"]["health-check"]), R"({"enable":true})");
+    EXPECT_EQ(write_json(config["ntp"]), R"({"enable":true})");
 }
 
 TEST(Render, OnlyACoreThatStillLoadsShowsAnUpdateIntervalOf0) {
