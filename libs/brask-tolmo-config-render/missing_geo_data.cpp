@@ -20,6 +20,8 @@ constexpr std::string_view stand_in_name = "Until the geo data are there";
 // Names that aren't public: for the DNS settings, and as a condition. The data call them "private".
 constexpr std::string_view local_names = "*,+.lan,+.local,+.home.arpa,+.internal";
 constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$)";
+constexpr std::string_view has_no_address =
+    "(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR6,::/0,no-resolve)))";
 
 // "GEOSITE" of "GEOSITE,cn,DIRECT", or "geosite" of "geosite:cn".
 std::string_view first_word(std::string_view text) {
@@ -138,7 +140,8 @@ private:
             }
         }
         kept.append("GEOIP,LAN,DIRECT,no-resolve");
-        kept.append(fmt::format("{},DIRECT", is_local_name));
+        // A server elsewhere can have such a name too. Known local addresses have met the rule above.
+        kept.append(fmt::format("AND,(({}),{}),DIRECT", is_local_name, has_no_address));
         kept.append(fmt::format("MATCH,{}", stand_in()));
         // For UDP, if the node carries none: the core would connect it directly.
         kept.append("MATCH,REJECT");

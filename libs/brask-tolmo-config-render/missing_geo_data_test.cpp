@@ -39,15 +39,17 @@ std::string without_geo_data(std::string_view rules, std::string_view lists = "{
     std::vector<std::string> kept;
     for (auto const& rule : *config["rules"].list()) {
         auto const text = rule.text()->view();
-        if (text.starts_with("DOMAIN-REGEX,(^[^.]+|"))
-            kept.push_back(fmt::format("private{}", text.substr(text.rfind(','))));
+        if (text.contains("DOMAIN-REGEX,(^[^.]+|"))
+            kept.push_back(fmt::format("{}private{}", text.contains("NOT,((IP-CIDR") ? "unresolved " : "",
+                                       text.substr(text.rfind(','))));
         else
             kept.emplace_back(text == "MATCH,Until the geo data are there" ? "rest" : text);
     }
     return fmt::format("{}", fmt::join(kept, " | "));
 }
 
-constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | private,DIRECT | rest | MATCH,REJECT";
+constexpr std::string_view end =
+    "GEOIP,LAN,DIRECT,no-resolve | unresolved private,DIRECT | rest | MATCH,REJECT";
 
 TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
     struct Case {

@@ -6,7 +6,6 @@
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "data/core_boolean.h"
-#include "platform/network.h"
 
 namespace tolmo {
 
@@ -19,11 +18,6 @@ bool is_no_plain_name(Value const& value) {
     auto const* name = value.text();
     return !name || *name == "." || *name == ".." ||
            name->view().find_first_of("/\\") != std::string_view::npos;
-}
-
-bool is_missing_interface(Value const& value) {
-    auto const* name = value.text();
-    return !name || (!name->empty() && !has_network_interface(name->str()));
 }
 
 struct ForeignKey {
@@ -42,7 +36,8 @@ constexpr ForeignKey foreign_keys[] = {
     {"external-ui-name", is_no_plain_name},
     // Takes the place of the controller's own answers, or ends the core if that path is taken.
     {"external-doh-server", always},
-    {"interface-name", is_missing_interface},
+    // Through one that this machine lacks, or that has no cable, nothing would go.
+    {"interface-name", always},
     // Marks need a right that only the service's core has, and which core will run isn't known yet. Without the
     // right, every connection fails, and so does opening these two.
     {"routing-mark", always},

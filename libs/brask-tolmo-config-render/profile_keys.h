@@ -1,7 +1,7 @@
 // Keys that a subscription may not set: those that would open ports of this machine or end the core, and those that
 // can't work here. The user's own profiles may set them, and so may merge documents and scripts, which are applied later.
 //
-//     auto removed = remove_foreign_profile_keys(profile);      // {"listeners", "interface-name: \"wlan7\""}
+//     auto removed = remove_foreign_profile_keys(profile);      // {"listeners", "external-ui-name: \"../x\""}
 #pragma once
 
 #include <string>

@@ -136,7 +136,7 @@ tuic-server: {enable: false, listen: x}
 external-ui-name: ../profiles
 external-doh-server: /configs
 external-controller-routing-mark: 1
-interface-name: no-such0
+interface-name: lo
 routing-mark: 1
 geo-auto-update: true
 bind-address: eth0
@@ -154,7 +154,7 @@ tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-U
     EXPECT_THAT(
         result.left_out_keys,
         ElementsAre("listeners", "tunnels", "ss-config", "iptables", R"(external-ui-name: "../profiles")",
-                    "external-doh-server", R"(interface-name: "no-such0")", "routing-mark",
+                    "external-doh-server", "interface-name", "routing-mark",
                     "external-controller-routing-mark", "dns.listen-routing-mark", "ntp.write-to-system",
                     "tls.custom-certifactes", R"(tun: {"include-uid":[1],"Exclude-UID":[0],"new-key":"x"})"));
     for (auto key : {"listeners", "tunnels", "iptables", "ss-config", "vmess-config", "tuic-server",
@@ -173,9 +173,10 @@ tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-U
         EXPECT_TRUE(own.config.contains(key)) << key;
     inputs.profile.is_subscription = true;
 
-    inputs.profile.config = from_yaml("{interface-name: lo, external-ui-name: board}");
-    inputs.profile.global_merge =
-        merge_item("m", "{listeners: [1], routing-mark: 1, dns: {listen: ':53'}, tun: {include-uid: [1]}}");
+    inputs.profile.config = from_yaml("{external-ui-name: board}");
+    inputs.profile.global_merge = merge_item("m",
+                                             "{listeners: [1], routing-mark: 1, interface-name: lo,"
+                                             "dns: {listen: ':53'}, tun: {include-uid: [1]}}");
     result = render_config(inputs, Wait());
     EXPECT_THAT(result.left_out_keys, IsEmpty());
     for (auto key : {"listeners", "routing-mark", "interface-name", "external-ui-name"})

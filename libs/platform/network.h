@@ -28,7 +28,6 @@ struct NetworkInterface {
 // The interfaces that lead out of the machine through a device, and are connected.
 Result<std::vector<NetworkInterface>> connected_interfaces();
 
-bool has_network_interface(std::string const& name);
 std::set<std::string> addresses_of_interface(std::string const& name);
 // Of all interfaces that are switched on.
 std::set<std::string> own_addresses();

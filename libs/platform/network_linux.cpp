@@ -81,8 +81,6 @@ Result<std::vector<NetworkInterface>> connected_interfaces() {
     return found;
 }
 
-bool has_network_interface(std::string const& name) { return if_nametoindex(name.c_str()) != 0; }
-
 std::set<std::string> addresses_of_interface(std::string const& name) {
     return addresses_if([&](ifaddrs const& entry) { return entry.ifa_name == name; });
 }
