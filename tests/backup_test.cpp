@@ -140,6 +140,8 @@ TEST(Backup, ABrokenArchiveChangesNothing) {
              {"echo '[' > config.yaml; zip -m b.zip config.yaml", "config.yaml is unreadable"},
              {"echo '[]' > tolmo.yaml; zip -m b.zip tolmo.yaml", "tolmo.yaml is unreadable"},
              {"echo 'items' > profiles.yaml; zip -m b.zip profiles.yaml", "profiles.yaml is unreadable"},
+             {"rm b.zip; mkdir backup; echo '{}' > backup/profiles.yaml; zip -rm b.zip backup",
+              "none of the program's documents"},
              {"yes -- '- a' | head -c 18M > profiles.yaml; zip -m b.zip profiles.yaml", "too large"},
              {"mkdir ../mine; echo x > mine; zip -m b.zip mine", "doesn't fit"},
              {"ln -s ../.. ../out; mkdir -p out/a; echo x > out/a/x; zip -m b.zip out/a/x", "through a link"},

@@ -1,6 +1,7 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "base/ascii_lower.h"
@@ -238,22 +239,25 @@ private:
 
     // Those of the profile that aren't asked through a node, since the nodes' own names must be known first.
     List servers_for_nodes() const {
-        // "#Main&h3=true" names a group. The core knows "#DIRECT" and options, such as "#h3=true", too.
+        // "#h3=true&Main" names a group, and "#h3=true" none. The core knows "#DIRECT", too.
         auto const needs_node = [](std::string_view server) {
-            if (!server.contains('#')) return false;
-            auto const options = server.substr(server.find('#') + 1),
-                       first = options.substr(0, options.find('&'));
-            return !first.contains('=') && first != "DIRECT";
+            auto const options = server.substr(std::min(server.find('#'), server.size() - 1) + 1);
+            return std::ranges::any_of(std::views::split(options, '&'), [](auto const option) {
+                std::string_view const text(option.begin(), option.end());
+                return !text.empty() && !text.contains('=') && text != "DIRECT";
+            });
         };
         List servers;
         auto const add = [&](Value const& given) {
             for (auto const& server : given.list() ? *given.list() : List::of(given))
-                if (auto const text = text_in(server); !text.empty() && !needs_node(text))
+                if (auto const text = text_in(server);
+                    !text.empty() && !text.starts_with("rcode:") && !needs_node(text))
                     servers.append(server);
         };
         add(whole_["dns"]["nameserver"]);
-        for (auto const& [_, given] : mapping_in(whole_["dns"]["nameserver-policy"]))
-            if (servers.empty()) add(given);
+        // Those for a list such as "geosite:cn" know all names, and those for a single name perhaps only that.
+        for (auto const& [name, given] : mapping_in(whole_["dns"]["nameserver-policy"]))
+            if (servers.empty() && ascii_lower(text_in(name)).starts_with("geosite:")) add(given);
         return servers.empty() ? usual_servers() : servers;
     }
 

@@ -146,10 +146,11 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "respect-rules: true, NODE, proxy-server-nameserver: [2.2.2.2],"
               "direct-nameserver: [system], nameserver-policy: {LOCAL: [system]}"},
              {"a server is a node's own",
-              "nameserver: ['https://a/?b&c#N', 1.1.1.1], direct-nameserver: [system],"
-              "nameserver-policy: {'geosite:x': 'TS://N'}",
-              "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system]},"
-              "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {LOCAL: [system]}"},
+              "nameserver: ['https://a/?b&c#h3=true&N'], direct-nameserver: [system],"
+              "nameserver-policy: {a: 3.3.3.3, 'geosite:y': 'rcode://success', 'geosite:x': 1.1.1.1}",
+              "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system], a: 3.3.3.3},"
+              "proxy-server-nameserver: [1.1.1.1],"
+              "proxy-server-nameserver-policy: {LOCAL: [system], a: 3.3.3.3}"},
              {"a list of private names",
               "nameserver: [1.1.1.1], nameserver-policy: {'geosite:cn,Private': system, a: 4.4.4.4}",
               "NODE, nameserver-policy: {LOCAL: system}, proxy-server-nameserver: [1.1.1.1],"

@@ -67,10 +67,10 @@ void make_tun_work(Mapping& config, std::vector<std::string>& left_out) {
 }
 
 // The core shows a 0 there until it has tried all lists, and Mihomo::has_loaded() relies on that. As a setting, it stands
-// for no updates.
+// for no updates. Beyond some centuries, the core would end.
 void show_when_loaded(Mapping& config) {
     auto const hours = config["geo-update-interval"].untagged().number();
-    if (!hours || std::abs(*hours) >= 1) return;
+    if (!hours || (std::abs(*hours) >= 1 && *hours < 2e6)) return;
     config.remove_in_order("geo-update-interval");
     config.set("geo-auto-update", false);
 }

@@ -202,8 +202,14 @@ TEST(Render, NoIntervalEndsTheCore) {
 }
 
 TEST(Render, OnlyACoreThatStillLoadsShowsAnUpdateIntervalOf0) {
-    for (auto const& [hours, shown] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
-             {"0", "null"}, {"0x0", "null"}, {"-0.5", "null"}, {"24", "24"}, {"-1", "-1"}, {"", "null"}}) {
+    for (auto const& [hours, shown] :
+         std::initializer_list<std::pair<std::string_view, std::string_view>>{{"0", "null"},
+                                                                              {"0x0", "null"},
+                                                                              {"3000000", "null"},
+                                                                              {"-0.5", "null"},
+                                                                              {"24", "24"},
+                                                                              {"-1", "-1"},
+                                                                              {"", "null"}}) {
         RenderInputs inputs;
         inputs.profile.config =
             from_yaml(fmt::format("{{geo-auto-update: true, geo-update-interval: {}}}", hours));

@@ -116,6 +116,10 @@ Result<> StagedArchive::extract(path const& archive, Wait const& wait) {
 }
 
 Result<> StagedArchive::read_documents() {
+    // As one that was unpacked and packed again together with its folder.
+    if (std::ranges::none_of(std::array{HomeEntry::BaseConfig, HomeEntry::ProfileList, HomeEntry::Settings},
+                             [&](auto const document) { return files_.contains(text_of(document)); }))
+        return fail("the archive has none of the program's documents at its top");
     auto check = [&](HomeEntry document, std::function<Result<>(std::string_view)> const& read) -> Result<> {
         auto const name = text_of(document);
         if (!files_.contains(name)) return {};

@@ -137,11 +137,12 @@ using Uses = std::map<std::string_view, Names>;
 constexpr std::string_view about_sites = "geosite,", about_addresses = "geoip,", about_networks = "ip-asn,",
                            about_sets = "rule-set,";
 
-// The line of a list without its comment. In "OR,((PROCESS-NAME,C#.exe),…", there is none.
+// The line of a list without its comment. Behind a rule, only YAML has some, and "C #.exe" in quotes has none.
 std::string_view without_comment(std::string_view line) {
     line = trimmed(line);
     if (line.starts_with('#') || line.starts_with("//")) return "";
-    return line.substr(0, std::min(line.find(" #"), line.find("\t#")));
+    bool const may_end_with_one = line.starts_with('-') && line.find_first_of("'\"") == line.npos;
+    return may_end_with_one ? line.substr(0, std::min(line.find(" #"), line.find("\t#"))) : line;
 }
 
 Uses find_uses(std::string_view rules) {

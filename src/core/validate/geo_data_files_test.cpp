@@ -48,8 +48,9 @@ TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
     TemporaryHome home;
     home.write("core/downloads/a", "payload:\n- IP-ASN , 13335,no-resolve\n- GEOSITE,cn\n");
     home.write("core/downloads/b", "GEOIP.example");
-    home.write("core/downloads/d",
-               "GEOSITE,!CN@ads\t# GEOSITE,gone\n//GEOIP,gone\nOR,((PROCESS-NAME,C#.exe),(GEOSITE,new))");
+    home.write(
+        "core/downloads/d",
+        "- GEOSITE,!CN@ads\t# GEOSITE,gone\n//GEOIP,gone\n- 'OR,((PROCESS-NAME,C #.exe),(GEOSITE,new))'");
     home.write("core/downloads/e", "- AND,((RULE-SET,d),(NETWORK,tcp))");
     auto const service_list = service_core_home(getuid()) / "downloads/c";
     std::filesystem::create_directories(service_list.parent_path());
