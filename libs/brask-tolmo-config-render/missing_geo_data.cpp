@@ -276,7 +276,7 @@ private:
         dns.set("nameserver-policy", policy);
         dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in()),
                                        fmt::format("https://8.8.8.8/dns-query#{}", stand_in())));
-        dns.remove_in_order("fallback");
+        for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
     }
 
     Mapping config_;

@@ -134,7 +134,7 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
     };
     for (auto const& [name, dns, left] : std::initializer_list<Case>{
              {"entries count up to the first lost one",
-              "nameserver: [1.1.1.1], fallback: [5.5.5.5],"
+              "nameserver: [1.1.1.1], fallback: [5.5.5.5], prefer-h3: true,"
               "nameserver-policy: {a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: 5.5.5.5}",
               "NODE, nameserver-policy: {LOCAL: [1.1.1.1], a: 4.4.4.4},"
               "proxy-server-nameserver: [1.1.1.1],"
