@@ -1,9 +1,12 @@
+#include <ranges>
+#include <vector>
+
 #include <unistd.h>
 
 #include "base/files.h"
 #include "base/number.h"
 #include "base/random.h"
-#include "base/replace_all.h"
+#include "base/shortened.h"
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/mihomo_yaml.h"
@@ -42,16 +45,28 @@ ValidationOutcome still_checking() {
                                Fault{FaultKind::Timeout}};
 }
 
-std::string with_keys_for_lines(std::string message, std::string_view yaml) {
-    std::string_view key;
-    for (int number = 1; !yaml.empty(); ++number) {
-        auto const line = yaml.substr(0, yaml.find('\n'));
-        yaml.remove_prefix(std::min(line.size() + 1, yaml.size()));
+// In the core's message, "line 9: " becomes "dns: ".
+std::string with_keys_for_lines(std::string_view message, std::string_view yaml) {
+    constexpr std::string_view opening = "line ";
+    std::vector<std::string_view> keys{""};  // by the numbers of their lines
+    for (auto const range : std::views::split(yaml, '\n')) {
+        auto const line = trimmed({range.begin(), range.end()});
         // An item of a list goes by the list's key: all of its text may be a secret.
-        if (auto const text = trimmed(line); !text.starts_with('-')) key = text.substr(0, text.find(':'));
-        message = replace_all(std::move(message), fmt::format("line {}: ", number), fmt::format("{}: ", key));
+        keys.push_back(line.starts_with('-') ? keys.back() : line.substr(0, line.find(':')));
     }
-    return message;
+    std::string named;
+    for (auto at = message.find(opening); at != message.npos; at = message.find(opening)) {
+        auto end = at + opening.size();
+        auto const digits = message.substr(end, message.find_first_not_of("0123456789", end) - end);
+        auto const number = parse_decimal<std::size_t>(digits).value_or(0);
+        bool const is_known =
+            number > 0 && number < keys.size() && message.substr(end + digits.size()).starts_with(": ");
+        if (is_known) end += digits.size();
+        named += is_known ? fmt::format("{}{}", message.substr(0, at), shortened(keys[number], 100, 0))
+                          : message.substr(0, end);
+        message.remove_prefix(end);
+    }
+    return named.append(message);
 }
 
 }  // namespace
@@ -170,10 +185,9 @@ Result<ValidationOutcome> Validator::check_part(Mapping config, Wait const& wait
     auto const yaml = render_mihomo_yaml(config);
     auto outcome = TRY(check_aside(yaml, wait));
     if (auto* refusal = std::get_if<validation::Invalid>(&outcome)) {
-        refusal->message = with_keys_for_lines(std::move(refusal->message), yaml);
+        refusal->message = with_keys_for_lines(refusal->message, yaml);
         if (refusal->fault)
-            for (auto& [name, value] : refusal->fault->values)
-                value = with_keys_for_lines(std::move(value), yaml);
+            for (auto& [name, value] : refusal->fault->values) value = with_keys_for_lines(value, yaml);
     }
     return outcome;
 }
