@@ -176,70 +176,79 @@ bool has_lists(fs::path const& file, Names const& wanted) {
     return names && std::ranges::includes(**names, wanted);
 }
 
-Result<std::shared_ptr<Uses const>> uses_in_list(std::string_view path) {
+using SharedUses = std::shared_ptr<Uses const>;
+
+Result<SharedUses> uses_in_list(std::string_view path) {
     // Each build of a configuration asks, and there can be many large lists.
-    static FileCache<std::shared_ptr<Uses const>> looked_at{100'000};
-    return looked_at.get(TRY(downloaded_list(path)),
-                         [](fs::path const& file) -> Result<std::shared_ptr<Uses const>> {
-                             return std::make_shared<Uses const>(find_uses(TRY(read_bytes(file))));
-                         });
+    static FileCache<SharedUses> looked_at{100'000};
+    return looked_at.get(TRY(downloaded_list(path)), [](fs::path const& file) -> Result<SharedUses> {
+        return std::make_shared<Uses const>(find_uses(TRY(read_bytes(file))));
+    });
 }
 
-constexpr char other_sets[] = "";  // in the place of a file
-
-// What the sets of rules refer to: by their names, the files, and the lists in these.
-std::map<std::string, std::map<std::string, Names>> geo_data_of_sets(Mapping const& config) {
-    bool const uses_lists = core_boolean(config["geodata-mode"]).value_or(false);
-    std::map<std::string_view, std::string_view> const files{
-        {about_sites, geo_data::sites},
-        {about_addresses, uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
-        {about_networks, geo_data::networks},
-        {about_sets, other_sets}};
-    std::map<std::string, std::map<std::string, Names>> needed;
+// By the names of the sets of rules. Many can read the same list.
+std::map<std::string, SharedUses> uses_of_sets(Mapping const& config) {
+    std::map<std::string, SharedUses> all;
     for (auto const& [name, item] : mapping_in(config["rule-providers"])) {
         auto const& set = item.untagged();
         if (set["behavior"].untagged() != Value("classical")) continue;
-        std::string rules;
-        for (auto const& rule : list_in(set["payload"])) rules += fmt::format("{}\n", text_in(rule));
-        auto uses = find_uses(rules);
-        if (auto const path = text_in(set["path"]); !path.empty())
-            if (auto const in_list = uses_in_list(path)) uses = **in_list;
-        for (auto const& [kind, names] : uses)
-            needed[core_key_name(name.untagged()).value_or("").str()].emplace(files.at(kind), names);
+        SharedUses uses;
+        if (auto const path = text_in(set["path"]); !path.empty() && set["type"].untagged() != "inline")
+            uses = uses_in_list(path).value_or(nullptr);
+        if (!uses) {
+            std::string rules;
+            for (auto const& rule : list_in(set["payload"])) rules += fmt::format("{}\n", text_in(rule));
+            uses = std::make_shared<Uses const>(find_uses(rules));
+        }
+        if (!uses->empty()) all[core_key_name(name.untagged()).value_or("").str()] = uses;
     }
-    return needed;
+    return all;
+}
+
+// The files in which these are looked up, with the lists that must be there.
+std::map<std::string_view, Names const*> files_for(Uses const& uses, Mapping const& config) {
+    bool const has_lists = core_boolean(config["geodata-mode"]).value_or(false);
+    std::map<std::string_view, Names const*> files;
+    for (auto const& [kind, names] : uses)
+        if (kind != about_sets)
+            files[kind == about_sites      ? geo_data::sites
+                  : kind == about_networks ? geo_data::networks
+                  : has_lists              ? geo_data::addresses_as_list
+                                           : geo_data::addresses] = &names;
+    return files;
 }
 
 }  // namespace
 
 ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
-    auto const sets = geo_data_of_sets(config);
+    auto const sets = uses_of_sets(config);
     auto const folder = sets.empty() ? fs::path() : home_for_check(geo_data_folder(config)).value_or("");
     ListsWithoutGeoData missing;
     if (folder.empty()) return missing;
-    auto const lacks = [&](std::string_view file, Names const& lists) {
-        auto const place = find_geo_data(folder, file);
-        return look_at_geo_data(place) != GeoDataState::Usable ||
-               (file.ends_with(".dat") && !has_lists(place, lists));
-    };
+    std::map<SharedUses, std::set<std::string>> lacking;
     std::set<std::string> all;
-    for (auto const& [name, files] : sets)
-        for (auto const& [file, lists] : files)
-            if (file != other_sets && lacks(file, lists)) {
-                missing[name].emplace(file);
-                all.emplace(file);
-            }
+    for (auto const& [name, uses] : sets) {
+        auto const [files, is_new] = lacking.try_emplace(uses);
+        if (is_new)
+            for (auto const& [file, lists] : files_for(*uses, config))
+                if (auto const place = find_geo_data(folder, file);
+                    look_at_geo_data(place) != GeoDataState::Usable ||
+                    (file.ends_with(".dat") && !has_lists(place, *lists)))
+                    files->second.emplace(file);
+        if (files->second.empty()) continue;
+        missing[name] = files->second;
+        all.insert(files->second.begin(), files->second.end());
+    }
     if (all.empty()) return missing;
-    for (auto const& [name, files] : sets)
-        if (files.contains(other_sets)) missing[name] = all;  // it may be one of those
+    for (auto const& [name, uses] : sets)
+        if (uses->contains(about_sets)) missing[name] = all;  // it may name one of those
     return missing;
 }
 
 std::set<std::string> needed_geo_data(Mapping config) {
     ListsWithoutGeoData needed;
-    for (auto const& [name, files] : geo_data_of_sets(config))
-        for (auto const& [file, _] : files)
-            if (file != other_sets) needed[name].emplace(file);
+    for (auto const& [name, uses] : uses_of_sets(config))
+        for (auto const& [file, _] : files_for(*uses, config)) needed[name].emplace(file);
     return leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()}, needed);
 }
 
