@@ -24,14 +24,6 @@ constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|
 constexpr std::string_view has_no_address =
     "(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR6,::/0,no-resolve)))";
 
-// "GEOSITE" of "GEOSITE,cn,DIRECT", or "geosite" of "geosite:cn".
-std::string_view first_word(std::string_view text) {
-    return trimmed(text.substr(0, text.find_first_of("(),:")));
-}
-
-// The core's own.
-List usual_servers() { return List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853"); }
-
 class GeoDataRemoval {
 public:
     GeoDataRemoval(Mapping const& config, std::set<std::string_view> const& missing)
@@ -39,18 +31,14 @@ public:
 
     std::set<std::string> run(Mapping& config, ListsWithoutGeoData const& lists) {
         for (auto const& [name, files] : lists) {
-            lost_sets_[first_word(name)] = true;
+            lost_sets_[as_condition_value(name)] = true;
             left_out_.insert(files.begin(), files.end());
         }
         auto sets = mapping_in(whole_["rule-providers"]);
-        for (auto [name, set] : sets.edit()) {
-            bool is_lost = false;
-            for (auto const& rule : list_in(set["payload"]))  // it may name another set, which may be lost
-                is_lost |= lacks_data(rule) | ascii_lower(text_in(rule)).contains("rule-set");
-            if (!is_lost) continue;
-            lost_sets_[first_word(core_key_name(name.untagged()).value_or(""))] = true;
-            set.edit_untagged().mapping()->set("payload", List());
-        }
+        for (auto [name, set] : sets.edit())
+            if (lists.contains(core_key_name(name.untagged()).value_or("").str()) && set.untagged().mapping())
+                // At a start, the core would look for what each line names.
+                replace(*set.edit_untagged().mapping(), "payload", List());
         auto sub_rules = mapping_in(whole_["sub-rules"]);
         for (auto const& [_, rules] : sub_rules)
             for (auto const& rule : list_in(rules)) sub_rules_are_lost_ |= lacks_data(rule);
@@ -73,40 +61,20 @@ private:
         if (settings.contains(key)) settings.set(key, std::move(value));
     }
 
-    // What needs missing data
-
+    // Also what lacks it in a condition of a rule, or in a name of the settings: "geosite:cn".
+    bool lacks_data(Value const& rule_or_name) {
+        bool is_lost = false;
+        for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
+            is_lost |= lacks(geo_data::file_for(type, value, whole_)) ||
+                       (type == "sub-rule" && sub_rules_are_lost_) ||
+                       (type == "rule-set" && lost_sets_.contains(value));
+        });
+        return is_lost;
+    }
     bool lacks(std::string_view file) {
         if (!missing_.contains(file)) return false;
         left_out_.emplace(file);
         return true;
-    }
-    bool lacks_addresses() {
-        return lacks(core_boolean(whole_["geodata-mode"]).value_or(false) ? geo_data::addresses_as_list
-                                                                          : geo_data::addresses);
-    }
-    bool lacks_data_for(std::string_view type, std::string_view payload) {
-        if (type == "geosite") return lacks(geo_data::sites);
-        if (type == "geoip" || type == "src-geoip") return ascii_lower(payload) != "lan" && lacks_addresses();
-        if (type == "ip-asn" || type == "src-ip-asn") return lacks(geo_data::networks);
-        return type == "sub-rule" ? sub_rules_are_lost_ : type == "rule-set" && lost_sets_.contains(payload);
-    }
-
-    // Looks at each condition of a rule, however deep it lies in others: "AND,((NETWORK,udp),(GEOSITE,cn)),DIRECT".
-    // Also at a name in the settings: "geosite:cn", "a.example,geosite:cn" or "rule-set:a,b".
-    bool lacks_data(Value const& rule_or_name) {
-        auto rest = text_in(rule_or_name);
-        // Most rules are about single names or addresses, and a profile can have 50,000.
-        if ((rest.starts_with("DOMAIN") || rest.starts_with("IP-CIDR")) && !rest.contains('(')) return false;
-        std::string type;
-        for (bool is_lost = false, is_list = false;;) {
-            auto const word = first_word(rest);
-            is_lost |= lacks_data_for(type, word);
-            auto const end = rest.find_first_of("(),:");
-            if (end == rest.npos) return is_lost;
-            is_list = rest[end] == ':' || (is_list && rest[end] == ',');
-            if (!is_list || rest[end] == ':') type = ascii_lower(word);
-            rest.remove_prefix(end + 1);
-        }
     }
 
     // Rules
@@ -210,73 +178,64 @@ private:
             if (!lacks_data(name)) for_nodes.set(name, servers);
         replace(dns, "proxy-server-nameserver-policy", for_nodes);
 
-        // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
-        auto const filter = mapping_in(dns["fallback-filter"]);
-        bool is_lost = !list_in(dns["fallback"]).empty() &&
-                       ((core_boolean(filter["geoip"]).value_or(true) && lacks_addresses()) |
-                        (!list_in(filter["geosite"]).empty() && lacks(geo_data::sites)));
-        if (is_lost) dns.remove_in_order("fallback");
-        if (list_in(dns["nameserver"]).empty()) dns.set("nameserver", usual_servers());
+        bool is_lost = lacks_data_for_second_servers(dns);
         bool const has_direct = !list_in(dns["direct-nameserver"]).empty();
-        // Of several entries for a name, the core uses the last. So those of the profile come after this one.
-        Mapping policy{{local_names, dns[has_direct ? "direct-nameserver" : "nameserver"]}};
-        for (auto const& [name, servers] : mapping_in(dns["nameserver-policy"])) {
-            bool const lacks_list = lacks_data(name);
-            is_lost |= lacks_list;
-            if (!lacks_list || ascii_lower(text_in(name)).contains("private"))
-                policy.set(lacks_list ? local_names : name, servers);
+        // The servers for certain names: all that are left, and those up to the first lost entry. Of several entries for a
+        // name, the core uses the last, so those of the profile come after the one for local names.
+        Mapping left{{local_names, has_direct ? dns["direct-nameserver"] : direct_servers()}}, first = left;
+        for (bool is_behind = false; auto const& [name, servers] : mapping_in(dns["nameserver-policy"])) {
+            if (!lacks_data(name)) {
+                left.set(name, servers);
+                if (!is_behind) first.set(name, servers);
+                continue;
+            }
+            is_lost = is_behind = true;
+            if (ascii_lower(text_in(name)).contains("private"))
+                for (auto* policy : {&left, &first}) policy->set(local_names, servers);
         }
         if (!is_lost) return dns;
-        dns.set("nameserver-policy", policy);
-        if (has_nodes_) ask_through_nodes(dns);
-        // Direct connections would ask the same servers as all others, which may answer only through a node.
-        if (!has_direct && !list_in(dns["proxy-server-nameserver"]).empty()) {
+        for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
+        dns.set("nameserver-policy", has_nodes_ ? first : left);
+        if (!has_nodes_) return dns;
+
+        // Directly asked for are the nodes' own names, and those of direct connections. By the answers of other servers, a rule
+        // about addresses could connect a site directly, too.
+        if (list_in(dns["proxy-server-nameserver"]).empty()) {
+            dns.set("proxy-server-nameserver", direct_servers());
+            dns.set("proxy-server-nameserver-policy", left);
+        }
+        if (!has_direct) {
             dns.set("direct-nameserver", dns["proxy-server-nameserver"]);
             dns.set("direct-nameserver-follow-policy", true);
         }
+        dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in()),
+                                       fmt::format("https://8.8.8.8/dns-query#{}", stand_in())));
         return dns;
     }
 
-    // Those of the profile that aren't asked through a node, since the nodes' own names must be known first.
-    List servers_for_nodes() const {
-        // "#h3=true&Main" names a group, and "#h3=true" none. The core knows "#DIRECT", too.
-        auto const needs_node = [](std::string_view server) {
-            auto const options = server.substr(std::min(server.find('#'), server.size() - 1) + 1);
-            return std::ranges::any_of(std::views::split(options, '&'), [](auto const option) {
-                std::string_view const text(option.begin(), option.end());
-                return !text.empty() && !text.contains('=') && text != "DIRECT";
-            });
-        };
+    // They are asked for certain names, and where the answer of the first ones lies abroad.
+    bool lacks_data_for_second_servers(Mapping const& dns) {
+        if (list_in(dns["fallback"]).empty()) return false;
+        auto const& filter = dns["fallback-filter"].untagged();
+        bool const needs_addresses = core_boolean(filter["geoip"]).value_or(true);
+        return (needs_addresses && lacks(geo_data::file_for("geoip", "", whole_))) |
+               (!list_in(filter["geosite"]).empty() && lacks(geo_data::sites));
+    }
+
+    // Those of the profile that aren't asked through a node ("…#Main"), or else the core's own.
+    List direct_servers() const {
         List servers;
         auto const add = [&](Value const& given) {
             for (auto const& server : given.list() ? *given.list() : List::of(given))
                 if (auto const text = text_in(server);
-                    !text.empty() && !text.starts_with("rcode:") && !needs_node(text))
+                    !text.empty() && !text.contains('#') && !text.starts_with("rcode:"))
                     servers.append(server);
         };
         add(whole_["dns"]["nameserver"]);
         // Those for a list such as "geosite:cn" know all names, and those for a single name perhaps only that.
         for (auto const& [name, given] : mapping_in(whole_["dns"]["nameserver-policy"]))
             if (servers.empty() && ascii_lower(text_in(name)).starts_with("geosite:")) add(given);
-        return servers.empty() ? usual_servers() : servers;
-    }
-
-    // All names but those of nodes, local ones, and those in the entries before the first lost one. By the answers of another
-    // server, a rule about addresses could connect a site directly, too.
-    void ask_through_nodes(Mapping& dns) {
-        if (list_in(dns["proxy-server-nameserver"]).empty()) {
-            dns.set("proxy-server-nameserver", servers_for_nodes());
-            dns.set("proxy-server-nameserver-policy", dns["nameserver-policy"]);
-        }
-        Mapping policy{{local_names, dns["nameserver-policy"][local_names]}};
-        for (auto const& [name, servers] : mapping_in(whole_["dns"]["nameserver-policy"])) {
-            if (lacks_data(name)) break;
-            policy.set(name, servers);
-        }
-        dns.set("nameserver-policy", policy);
-        dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in()),
-                                       fmt::format("https://8.8.8.8/dns-query#{}", stand_in())));
-        for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
+        return servers.empty() ? List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853") : servers;
     }
 
     Mapping config_;

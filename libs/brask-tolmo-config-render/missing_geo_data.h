@@ -1,7 +1,7 @@
 // The core refuses a configuration that refers to geo data, such as the list of a country's sites, if it lacks the file.
 // This leaves out what needs one of the missing files.
 //
-//     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"});
+//     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
 //
 // Nothing may connect directly that the profile sends through a node. So the rules count up to the first lost one. From
 // there on, local addresses are reached directly, and all else through the stand-in group, which has nodes only. Passed over
@@ -13,29 +13,20 @@
 // directly.
 #pragma once
 
-#include <array>
 #include <map>
 #include <set>
 #include <string>
 
-#include "data/value.h"
+#include "brask-tolmo-config-render/geo_conditions.h"
 
 namespace tolmo {
-
-// By the names that the core gives them when it downloads them.
-namespace geo_data {
-inline constexpr std::string_view sites = "GeoSite.dat", networks = "ASN.mmdb";
-// Of countries; the second one with "geodata-mode".
-inline constexpr std::string_view addresses = "geoip.metadb", addresses_as_list = "GeoIP.dat";
-inline constexpr std::array all{sites, addresses, addresses_as_list, networks};
-}  // namespace geo_data
 
 // The missing files to which rule sets refer, by the sets' names in "rule-providers".
 using ListsWithoutGeoData = std::map<std::string, std::set<std::string>>;
 
 // Returns which of the missing files the configuration needs. Without any, it stays as it is.
 std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
-                                         ListsWithoutGeoData const& lists = {});
+                                         ListsWithoutGeoData const& lists);
 
 // Whether this is the stand-in group. It's the program's own affair: no list shows it, and no choice in it is stored.
 bool is_stand_in_group(std::string_view name);

@@ -11,10 +11,11 @@ namespace tolmo {
 namespace {
 
 // What it has left needs nothing more. GeoDataDownload relies on that: it would build the configuration again and again.
-void leave_out(Mapping& config, std::set<std::string_view> const& missing) {
-    (void)leave_out_geo_data(config, missing);
+void leave_out(Mapping& config, std::set<std::string_view> const& missing,
+               ListsWithoutGeoData const& lists = {}) {
+    (void)leave_out_geo_data(config, missing, lists);
     auto again = config;
-    (void)leave_out_geo_data(again, missing);
+    (void)leave_out_geo_data(again, missing, {});
     EXPECT_EQ(again, config);
 }
 
@@ -29,13 +30,12 @@ proxy-groups:
 )";
 
 // "rest" stands for the rules that end each list behind a lost rule that may lead to a node.
-std::string without_geo_data(std::string_view rules, std::string_view lists = "{}") {
-    auto config = from_yaml(groups);
-    for (auto const& [name, value] : from_yaml(lists)) config.set(name, value);
+std::string without_geo_data(std::string_view rules, ListsWithoutGeoData const& lists = {}) {
+    auto config = from_yaml(fmt::format("{}sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}", groups));
     List lines;
     for (auto const line : std::views::split(rules, '|')) lines.append(trimmed(std::string_view(line)));
     config.set("rules", lines);
-    leave_out(config, {geo_data::all.begin(), geo_data::all.end()});
+    leave_out(config, {geo_data::all.begin(), geo_data::all.end()}, lists);
     std::vector<std::string> kept;
     for (auto const& rule : *config["rules"].list()) {
         auto const text = rule.text()->view();
@@ -67,6 +67,9 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
               "GEOIP,LAN,DIRECT,no-resolve | IP-CIDR,255.255.255.255/32,DIRECT | "
               "IP-CIDR,1.0.0.0/8,N,no-resolve"},
              {"in a condition", "OR,((DOMAIN,a),(NOT,(( geoip, CN )))),DIRECT", "{}"},
+             {"other conditions can name them",
+              "domain-keyword,geosite,N | OR,((DOMAIN-KEYWORD,geoip),(DOMAIN,a)),DIRECT | MATCH,N",
+              "domain-keyword,geosite,N | OR,((DOMAIN-KEYWORD,geoip),(DOMAIN,a)),DIRECT | MATCH,N"},
              {"a target that doesn't exist", "SRC-IP-ASN,1,nothing", "{}"},
              {"nothing is lost", "geoip, lan ,DIRECT | IP-CIDR6,::1/128,DIRECT",
               "geoip, lan ,DIRECT | IP-CIDR6,::1/128,DIRECT"},
@@ -75,23 +78,21 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
 }
 
 TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
-    constexpr std::string_view lists =
-        "{rule-providers: {s (2): {payload: ['DOMAIN,a', 'GEOSITE,x']}, t: {payload: [b]},"
-        "outer: {payload: ['AND,((NETWORK,tcp),(RULE-SET,s (2)))']}},"
-        "sub-rules: {l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}";
-    EXPECT_EQ(without_geo_data("RULE-SET,t,N | NOT,((RULE-SET,s (2))),N", lists),
+    EXPECT_EQ(without_geo_data("RULE-SET,t,N | NOT,((RULE-SET,s (2))),N", {{"s (2)", {"GeoSite.dat"}}}),
               fmt::format("RULE-SET,t,N | {}", end));
-    EXPECT_EQ(without_geo_data("RULE-SET,outer,N", lists), end);
-    EXPECT_EQ(without_geo_data("SUB-RULE,(DOMAIN,a),l | MATCH,DIRECT", lists), end)
+    EXPECT_EQ(without_geo_data("SUB-RULE,(DOMAIN,a),l | MATCH,DIRECT"), end)
         << "for UDP, the core would go on behind it if the node carries none";
     auto config =
         from_yaml(fmt::format("{}rules: ['RULE-SET,d,DIRECT']\n"
+                              "rule-providers: {{d: {{payload: ['IP-ASN,1']}}, e: {{payload: [a]}}}}\n"
                               "sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}",
                               groups));
     EXPECT_EQ(leave_out_geo_data(config, {geo_data::sites}, {{"d", {"ASN.mmdb"}}}),
               (std::set<std::string>{"ASN.mmdb", "GeoSite.dat"}));
     for (auto const& rules : {config["rules"], config["sub-rules"]["l"]})
         EXPECT_EQ((*rules.list())[2], Value("MATCH,Until the geo data are there"));
+    EXPECT_EQ(config["rule-providers"], from_yaml("{s: {d: {payload: []}, e: {payload: [a]}}}")["s"])
+        << "the core would look for them at each start";
 }
 
 TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
@@ -99,7 +100,7 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
         from_yaml(fmt::format("{}- {{name: Until the geo data are there, type: select, proxies: [DIRECT]}}\n"
                               "rules: ['GEOIP,CN,N']",
                               groups));
-    (void)leave_out_geo_data(config, {geo_data::addresses});
+    (void)leave_out_geo_data(config, {geo_data::addresses}, {});
     EXPECT_EQ(
         config["proxy-groups"],
         from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
@@ -107,13 +108,13 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                   "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
                   "interval: 300}]")["proxy-groups"]);
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
-    (void)leave_out_geo_data(without_nodes, {geo_data::addresses});
+    (void)leave_out_geo_data(without_nodes, {geo_data::addresses}, {});
     EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
 
     auto vpn = from_yaml(
         "{proxies: [{name: eth, type: direct}, {name: VPN, type: direct, interface-name: "
         "wg0}], rules: ['GEOSITE,x,VPN', 'MATCH,DIRECT']}");
-    (void)leave_out_geo_data(vpn, {geo_data::sites});
+    (void)leave_out_geo_data(vpn, {geo_data::sites}, {});
     EXPECT_EQ((*vpn["proxy-groups"].list())[0]["empty-fallback"], "VPN");
     EXPECT_EQ((*vpn["rules"].list())[2], "MATCH,Until the geo data are there");
 }
@@ -121,7 +122,7 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
 // The settings for names, with "LOCAL" for the names that aren't public.
 std::string dns_without_sites(std::string_view dns) {
     auto config = from_yaml(fmt::format("{}dns: {{{}}}", groups, dns));
-    (void)leave_out_geo_data(config, {geo_data::sites});
+    (void)leave_out_geo_data(config, {geo_data::sites}, {});
     return replace_all(write_yaml(config["dns"]), "'*,+.lan,+.local,+.home.arpa,+.internal'", "LOCAL");
 }
 
@@ -207,7 +208,7 @@ TEST(MissingGeoData, TakeNoLongTimeAndNoDeepStackToLeaveOut) {
                    {"rules", rules},
                    {"dns", Mapping{{"nameserver-policy", policy}}}};
     auto const begun = std::clock();
-    EXPECT_EQ(leave_out_geo_data(config, {geo_data::sites}).size(), 1u);
+    EXPECT_EQ(leave_out_geo_data(config, {geo_data::sites}, {}).size(), 1u);
     EXPECT_LT(std::clock() - begun, 5 * CLOCKS_PER_SEC);
     EXPECT_EQ(config["rules"].list()->size(), std::size_t(many) + 4);
 }

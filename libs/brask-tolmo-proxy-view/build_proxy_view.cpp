@@ -61,22 +61,23 @@ std::optional<ProxySubscriptionInfo> subscription_of(corelink::ProxyProvider con
 // Finds the nodes that a group can have meant by a name.
 class CandidateSelection {
 public:
-    explicit CandidateSelection(ConfiguredGroup group) : uses_(std::move(group.uses)) {
+    explicit CandidateSelection(ConfiguredGroup const& group) {
+        for (auto const& provider : group.uses) places_.insert({provider, places_.size()});
         for (auto const& type : group.exclude_types) excluded_[ascii_lower(type)] = true;
     }
     // In the order in which the group lists them.
     std::vector<Candidate> select(std::vector<Candidate> const& all) const {
         std::vector<Candidate> usable;
-        for (auto const& provider : uses_)
-            std::ranges::copy_if(all, std::back_inserter(usable), [&](Candidate const& one) {
-                return one.provider == provider && !excluded_.contains(ascii_lower(one.type));
-            });
+        std::ranges::copy_if(all, std::back_inserter(usable), [&](Candidate const& one) {
+            return places_.contains(one.provider) && !excluded_.contains(ascii_lower(one.type));
+        });
+        std::ranges::stable_sort(usable, {}, [&](Candidate const& one) { return places_.at(one.provider); });
         return usable;
     }
 
 private:
-    std::vector<Text> const uses_;
-    NameMap<bool> excluded_;  // a set
+    std::map<Text, std::size_t> places_;  // of its providers
+    NameMap<bool> excluded_;              // a set
 };
 
 class ViewBuilder {

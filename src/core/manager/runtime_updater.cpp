@@ -1,11 +1,11 @@
 #include "core/manager/runtime_updater.h"
 
-#include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-faults/fault.h"
 #include "config/profile_list.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/refused_documents.h"
 #include "core/runstate/run_state.h"
+#include "core/validate/geo_data_files.h"
 #include "core/validate/refused_nodes.h"
 #include "tracing-marlow/span.h"
 

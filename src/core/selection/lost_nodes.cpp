@@ -23,7 +23,8 @@ NodesInUse nodes_in_use(corelink::Groups const& groups) {
 
 // What is used behind a group, or `end` if that lies on the way.
 Text follow(Text name, Text const& end, NodesInUse const& nodes) {
-    for (std::size_t depth = 0; depth < nodes.size(); ++depth) {
+    constexpr int most_groups = 100;  // in one line; nobody has that many, but a text can
+    for (int i = 0; i < most_groups; ++i) {
         auto const* next = nodes.find(name);
         if (name == end || !next) break;
         name = *next;

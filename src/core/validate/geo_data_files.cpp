@@ -15,7 +15,6 @@
 #include "core/validate/geo_data.h"
 #include "core/validate/geo_database.h"
 #include "data/content.h"
-#include "data/core_boolean.h"
 #include "enhance/file_cache.h"
 #include "utils/dirs.h"
 
@@ -132,34 +131,30 @@ namespace {
 
 using Names = std::set<std::string, std::less<>>;
 
-// What rules refer to, by their kinds: "GEOSITE,!google@ads" is {"geosite,": {"google"}}.
-using Uses = std::map<std::string_view, Names>;
-constexpr std::string_view about_sites = "geosite,", about_addresses = "geoip,", about_networks = "ip-asn,",
-                           about_sets = "rule-set,";
+// What the conditions of rules name, by their types: "GEOSITE,!google@ads" is {"geosite": {"google"}}.
+using Uses = std::map<std::string, Names, std::less<>>;
 
-// The line of a list without its comment. Behind a rule, only YAML has some, and "C #.exe" in quotes has none.
-std::string_view without_comment(std::string_view line) {
+// The rule in a line of a list. Behind one, only YAML has comments, and "C #.exe" in quotes has none.
+std::string_view rule_in(std::string_view line) {
     line = trimmed(line);
     if (line.starts_with('#') || line.starts_with("//")) return "";
-    bool const may_end_with_one = line.starts_with('-') && line.find_first_of("'\"") == line.npos;
-    return may_end_with_one ? line.substr(0, std::min(line.find(" #"), line.find("\t#"))) : line;
+    if (!line.starts_with('-')) return line;
+    line.remove_prefix(1);
+    return line.find_first_of("'\"") == line.npos
+               ? line.substr(0, std::min(line.find(" #"), line.find("\t#")))
+               : line;
 }
 
 Uses find_uses(std::string_view rules) {
     Uses uses;
-    for (auto const range : std::views::split(rules, '\n')) {
-        auto line = ascii_lower(without_comment({range.begin(), range.end()}));
-        std::erase_if(line,
-                      [](char c) { return c == ' ' || c == '\t'; });  // the core takes "GEOSITE , cn", too
-        for (auto const kind : {about_sites, about_addresses, about_networks, about_sets})
-            for (auto at = line.find(kind); at != line.npos; at = line.find(kind, at + 1)) {
-                auto name = std::string_view(line).substr(at + kind.size());
-                if (name.starts_with('!')) name.remove_prefix(1);
-                name = name.substr(0, name.find_first_of("@,)'\""));
-                if (name == "lan" && kind == about_addresses) continue;  // needs no data
-                if (auto& names = uses[kind]; names.size() <= most_lists) names.emplace(name);
-            }
-    }
+    auto const add = [&](std::string_view type, std::string_view name) {
+        if (type != "rule-set" && geo_data::file_for(type, name, Mapping()).empty()) return;
+        if (name.starts_with('!')) name.remove_prefix(1);
+        auto& names = uses[std::string(type)];
+        if (names.size() <= most_lists) names.insert(ascii_lower(name.substr(0, name.find('@'))));
+    };
+    for (auto const line : std::views::split(rules, '\n'))
+        for_each_condition(rule_in({line.begin(), line.end()}), add);
     return uses;
 }
 
@@ -205,35 +200,27 @@ std::map<std::string, SharedUses> uses_of_sets(Mapping const& config) {
     return all;
 }
 
-// The files in which these are looked up, with the lists that must be there.
-std::map<std::string_view, Names const*> files_for(Uses const& uses, Mapping const& config) {
-    bool const has_lists = core_boolean(config["geodata-mode"]).value_or(false);
-    std::map<std::string_view, Names const*> files;
-    for (auto const& [kind, names] : uses)
-        if (kind != about_sets)
-            files[kind == about_sites      ? geo_data::sites
-                  : kind == about_networks ? geo_data::networks
-                  : has_lists              ? geo_data::addresses_as_list
-                                           : geo_data::addresses] = &names;
-    return files;
-}
-
 }  // namespace
 
-ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
+ListsWithoutGeoData lists_without_geo_data(Mapping const& config,
+                                           std::set<std::string_view> const& left_out) {
     auto const sets = uses_of_sets(config);
     auto const folder = sets.empty() ? fs::path() : home_for_check(geo_data_folder(config)).value_or("");
     ListsWithoutGeoData missing;
     if (folder.empty()) return missing;
+    auto const lacks = [&](std::string_view file, Names const& lists) {
+        auto const place = find_geo_data(folder, file);
+        return left_out.contains(file) || look_at_geo_data(place) != GeoDataState::Usable ||
+               (file.ends_with(".dat") && !has_lists(place, lists));
+    };
     std::map<SharedUses, std::set<std::string>> lacking;
     std::set<std::string> all;
     for (auto const& [name, uses] : sets) {
         auto const [files, is_new] = lacking.try_emplace(uses);
         if (is_new)
-            for (auto const& [file, lists] : files_for(*uses, config))
-                if (auto const place = find_geo_data(folder, file);
-                    look_at_geo_data(place) != GeoDataState::Usable ||
-                    (file.ends_with(".dat") && !has_lists(place, *lists)))
+            for (auto const& [type, lists] : *uses)
+                if (auto const file = geo_data::file_for(type, "", config);
+                    !file.empty() && lacks(file, lists))
                     files->second.emplace(file);
         if (files->second.empty()) continue;
         missing[name] = files->second;
@@ -241,15 +228,16 @@ ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
     }
     if (all.empty()) return missing;
     for (auto const& [name, uses] : sets)
-        if (uses->contains(about_sets)) missing[name] = all;  // it may name one of those
+        if (uses->contains("rule-set")) missing[name] = all;  // it may name one of those
     return missing;
 }
 
+std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& files) {
+    return leave_out_geo_data(config, files, lists_without_geo_data(config, files));
+}
+
 std::set<std::string> needed_geo_data(Mapping config) {
-    ListsWithoutGeoData needed;
-    for (auto const& [name, uses] : uses_of_sets(config))
-        for (auto const& [file, _] : files_for(*uses, config)) needed[name].emplace(file);
-    return leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()}, needed);
+    return leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()});
 }
 
 std::set<std::string> leave_out_missing_geo_data(Mapping& config) {
@@ -261,7 +249,7 @@ std::set<std::string> leave_out_missing_geo_data(Mapping& config) {
     std::set<std::string_view> missing;
     for (auto const name : geo_data::all)
         if (look_at_geo_data(find_geo_data(*folder, name)) != GeoDataState::Usable) missing.insert(name);
-    return leave_out_geo_data(config, missing, lists_without_geo_data(config));
+    return leave_out_geo_data(config, missing);
 }
 
 }  // namespace tolmo

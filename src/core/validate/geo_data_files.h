@@ -29,11 +29,14 @@ GeoDataState look_at_geo_data(std::filesystem::path const& file, std::string_vie
 std::string empty_geo_data(std::string_view name);
 
 // Looks at the rule sets of a configuration, downloaded ones too. A file counts as missing for a set if it lacks a list
-// that the set names, since the core would pass over that rule.
-ListsWithoutGeoData lists_without_geo_data(Mapping const& config);
+// that the set names, since the core would pass over that rule. Those in `left_out` count as missing, too.
+ListsWithoutGeoData lists_without_geo_data(Mapping const& config,
+                                           std::set<std::string_view> const& left_out = {});
 
-// All that a configuration refers to, also what is there.
-std::set<std::string> needed_geo_data(Mapping config);
+// Leaves out what needs one of these files, or one that lacks a list, and returns which it were.
+std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& files);
 std::set<std::string> leave_out_missing_geo_data(Mapping& config);
+// All files to which a configuration refers, also those that are there.
+std::set<std::string> needed_geo_data(Mapping config);
 
 }  // namespace tolmo
