@@ -132,7 +132,10 @@ void SupervisedCore::supervise(Result<std::shared_ptr<Child>> core, Wait const& 
             routes.emplace((*core)->pid(), current_fake_addresses, report);
             dns.emplace((*core)->pid(), report);
         }
-        auto const reason = describe(core ? core.take()->follow(keep, wait) : core.failure());
+        auto const end = core ? core.take()->follow(keep, wait) : Result<Child::End>(core.failure());
+        auto const reason = describe(end);
+        if (end && end->code.value_or(0) != 0)
+            if (auto const rights = UserRights::take(user_)) remove_core_cache(core_home(user_.uid));
         routes.reset();  // tidies up after the core
         dns.reset();
         stale.reset();

@@ -425,6 +425,12 @@ TEST_F(CoreLife, ASilentCoreIsGivenUp) {
     EXPECT_THAT(running_cores(), IsEmpty());
 }
 
+TEST_F(CoreLife, OneThatEndsAtItsDamagedCacheIsStartedWithoutIt) {
+    home.write("core/cache.db", "half a page");
+    start();
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+}
+
 TEST_F(CoreLife, SaysWhyTheCoreHasEnded) {
     home.plan_core("check: {exit: 0}");
     home.write("profiles/L1.yaml", "rules: ['MATCH,no such group']");

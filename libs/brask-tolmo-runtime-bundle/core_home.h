@@ -13,10 +13,12 @@ namespace tolmo {
 // Whether the core looks for geo data there.
 bool is_geo_data(std::string_view destination);
 
-// Removes what would keep the core from running:
-// - a folder in the place of one of its files. It refuses every profile that needs the file. The folder in which it unpacks
-//   a dashboard stays if the archive has made it unreadable, and then no other one can be unpacked.
-// - its cache, if pages are missing there, since the disk was full. It ends at each start.
+// Removes folders in the places of the core's files. It refuses every profile that needs such a file. The folder in which it
+// unpacks a dashboard stays if the archive has made it unreadable, and then no other one can be unpacked.
 void remove_unusable_files(std::filesystem::path const& home);
+
+// For a core that has given up, with an exit code: a damaged cache, as after a full disk, ends each core that reads it, and
+// little is lost with a sound one. Returns whether there was any.
+bool remove_core_cache(std::filesystem::path const& home);
 
 }  // namespace tolmo

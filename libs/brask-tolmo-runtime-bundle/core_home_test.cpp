@@ -38,37 +38,6 @@ TEST(CoreHome, LosesFoldersInThePlacesOfTheCoresFiles) {
     remove_unusable_files(home.path() / "gone");
 }
 
-// A full disk cuts it off as the core makes it.
-TEST(CoreHome, LosesACacheThatLacksPages) {
-    TemporaryFolder const home;
-    auto const cache = home.path() / "cache.db";
-    std::uint32_t const page = getpagesize();
-    constexpr std::uint64_t free_list = 2, root = 3, pages = 4;
-    struct {
-        std::uint32_t header[4]{}, magic = 0xED0CDAED, version = 2, page_size = getpagesize(), flags = 0;
-        std::uint64_t places[4]{root, 0, free_list, pages}, change = 0;
-    } first;
-    auto const is_kept_with = [&](std::uint64_t size, std::uint64_t root_says) {
-        std::ofstream file(cache, std::ios::binary);
-        auto const write = [&](std::uint64_t at, auto const& value) {
-            file.seekp(at).write(reinterpret_cast<char const*>(&value), sizeof value);
-        };
-        for (first.change = 0; first.change < 2; ++first.change) write(first.change * page, first);
-        write(free_list * page, free_list);
-        write(root * page, root_says);
-        file.close();
-        resize_file(cache, size);
-        remove_unusable_files(home.path());
-        return exists(cache);
-    };
-    EXPECT_TRUE(is_kept_with(pages * page, root));
-    EXPECT_FALSE(is_kept_with(pages * page, 0));
-    for (std::uint32_t present = 1; present < pages; ++present)
-        EXPECT_FALSE(is_kept_with(present * page, root));
-    first.magic = 0;  // the core makes another
-    EXPECT_TRUE(is_kept_with(page, root));
-}
-
 // A tar archive can bring a folder into which the core may write, but not look.
 TEST(CoreHome, LosesAnUnreadableDashboard) {
     TemporaryFolder const home;

@@ -6,6 +6,8 @@
 
 #include <unistd.h>
 
+#include "base/files.h"
+#include "data/json.h"
 #include "platform/address.h"
 #include "standins/core/config.h"
 #include "standins/core/config_check.h"
@@ -162,6 +164,11 @@ int run(Arguments const& arguments, Value const& plan) {
     if (auto delay = time_in(plan, "start-after"); delay && wait_for_signal(signals, delay)) return 0;
     auto const config = parse(arguments, "fatal", "Parse config error: ");
     if (!config) return config.failure().find<Panic>() ? panic_code : 1;
+    if (auto const cache = read_bytes(std::filesystem::path(arguments.folder) / "cache.db");
+        cache && !read_json(*cache)) {
+        fmt::print(stderr, "panic: invalid freelist page\n");
+        return panic_code;
+    }
     Core core(arguments.folder, arguments.file, plan, stopping);
     std::filesystem::path socket = arguments.socket;
     if (auto key = text_in(*config, "external-controller-unix"); socket.empty() && !key.empty())

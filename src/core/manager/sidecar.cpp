@@ -11,6 +11,7 @@
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-logging/logging_state.h"
+#include "brask-tolmo-runtime-bundle/core_home.h"
 #include "brask-tolmo-runtime-bundle/fake_addresses.h"
 #include "brask-tolmo-service-ipc/client.h"
 #include "brask-tolmo-service-ipc/execution.h"
@@ -107,6 +108,12 @@ void Sidecar::end_leftover_core(Wait const& wait) {
 }
 
 Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
+    has_lost_cache_ = false;
+    auto started = start_once(held, wait);
+    return started || !has_lost_cache_ ? started : start_once(held, wait);
+}
+
+Result<> Sidecar::start_once(LifecycleLock::Held const& held, Wait const& wait) {
     Span span("start_core_by_sidecar");
     auto& run_state = needs_.run_state;
     TRY(wait_sidecar_exit(Wait(wait, exit_limit)));
@@ -270,6 +277,8 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
             std::to_string(end->code ? *end->code : 128 + *end->signal);  // as in a shell
         report += how;
     }
+    if (auto const home = core_home_dir(); home && end && end->code.value_or(0) != 0)
+        has_lost_cache_ = remove_core_cache(*home);
     // Before `ended` is signalled: then the next core can start, and this would clear its first lines.
     needs_.output.clear();
 

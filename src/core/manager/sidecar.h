@@ -66,6 +66,7 @@ public:
 private:
     struct Process;
 
+    Result<> start_once(LifecycleLock::Held const& held, Wait const& wait);
     Result<CoreExecutionLock> claim_core_execution(Wait const& wait);
     Result<LaunchedCore> launch(LifecycleLock::Held const& held, Wait const& wait);
     Result<> wait_core_ready(Process const& process, Wait const& wait);
@@ -77,6 +78,7 @@ private:
     std::atomic<pid_t> early_core_;
     std::optional<LaunchedCore> early_;  // under the lifecycle lock
     std::shared_ptr<Process> process_;   // the newest, until its end was seen; under the lifecycle lock
+    std::atomic<bool> has_lost_cache_ = false;  // at which the last core may have ended
     Tasks monitors_{needs_.pool};
 };
 
