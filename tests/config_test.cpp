@@ -9,6 +9,7 @@
 #include "data/json.h"
 #include "tests/driven_program.h"
 #include "tests/program_home.h"
+#include "tests/running_core.h"
 #include "tests/support/file_facts.h"
 
 namespace tolmo {
@@ -136,6 +137,18 @@ TEST_F(Configuration, AMistakeByHandCostsNeitherTheProfileNorTheCore) {
     program.shell("started");
     EXPECT_EQ(program.call("get_runtime_state")["mode"], Value("Sidecar"));
     program.call("delete_profile", {{"index", "L"}});
+}
+
+// As where a list has lost its indentation.
+TEST_F(Configuration, ManyValuesByHandAreNotTriedOneByOne) {
+    std::string text = "sniffer: 5\n";
+    for (int i = 0; i < 300; ++i) text += fmt::format("host{}.example: 10.0.0.1\n", i);
+    home.write("config.yaml", text);
+    DrivenProgram program(home.path());
+    program.shell("started");
+    EXPECT_EQ(program.call("get_runtime_config")["host7.example"], Value("10.0.0.1"));
+    EXPECT_EQ(program.call("get_runtime_config")["sniffer"], Value());
+    EXPECT_LT(core_journal(home.path(), "start").size(), 50u);
 }
 
 // They may name what only the profile has.

@@ -416,6 +416,10 @@ TEST_F(SubscriptionsTest, FailWithAWordAboutTheChosenNodeIfItIsDead) {
         program->call("plugin:mihomo|select_node_for_group", {{"groupName", "G"}, {"node", answering}});
         EXPECT_EQ(failure(unreachable), report) << answering;
     }
+    // A downloaded node can be called like its group. The core lists one of them.
+    home.plan_core(
+        R"(answers: [{request: GET /proxies, status: 200, body: '{"proxies":{"G":{"name":"G","type":"Selector","now":"G","all":["G"]}}}'}])");
+    failure(unreachable);  // comes at all
 }
 
 TEST_F(SubscriptionsTest, GoOnWithTheEarlierTextAfterAnUpdateThatTheCoreRefuses) {
@@ -569,6 +573,20 @@ TEST_F(SubscriptionsTest, AreUsedWithoutNodesThatTheCoreRefuses) {
         program->call("save_profile_file",
                       {{"index", "p1"}, {"fileData", fmt::format("prepend: [{}]", node("mine", "no"))}});
     EXPECT_EQ(saved["status"], Value("invalid"));
+}
+
+TEST_F(SubscriptionsTest, AreUsedWithoutRefusedNodesThatAScriptMakesAnewEachTime) {
+    home.write("profiles/s1.js",
+               "function main(c) { c.proxies.forEach(n => n.port = 1 + Math.floor(Math.random() * 65000)); "
+               "return c; }");
+    start_with_subscription("option: {script: s1}}, {uid: s1, type: script, file: s1.js");
+    server.answer({{.body = "proxies: [{name: good, type: socks5, server: a, port: 1}, {name: bad, type: no, "
+                            "server: a, port: 1}]\nrules: ['MATCH,good']"}});
+    program->call("update_profile", {{"index", "R1"}});
+    program.reset();
+    start();
+    EXPECT_EQ(program->call("get_runtime_config")["proxies"].list()->size(), 1);
+    EXPECT_EQ(program->call("get_runtime_state")["profileProblem"], Value());
 }
 
 TEST_F(SubscriptionsTest, MayBeChangedWhileTheyDownload) {

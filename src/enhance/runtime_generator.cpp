@@ -111,6 +111,15 @@ Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {
     return build_runtime_config(*config_.profiles.latest(), config_.core_config.latest()->config, wait);
 }
 
+void RuntimeGenerator::leave_out_refused_nodes() {
+    auto const profiles = config_.profiles.latest();
+    config_.runtime.draft_mut([&](IRuntime& runtime) {
+        if (!runtime.config) return;
+        auto names = leave_out_nodes_(*runtime.config, *profiles);
+        std::ranges::move(names, std::back_inserter(runtime.left_out_nodes));
+    });
+}
+
 Result<Mapping> RuntimeGenerator::latest_config() const {
     auto config = config_.runtime.latest()->config;
     if (!config) config = config_.runtime.data()->config;

@@ -41,6 +41,9 @@ public:
     // the base configuration has.
     Result<> build_runtime_config(IProfiles const& profiles, Mapping const& base, Wait const& wait);
     Result<> generate_runtime_config(Wait const& wait);
+    // For nodes that were found to be refused since the latest configuration was built. To build it again, the user's scripts
+    // would run again, and can give each node other values each time.
+    void leave_out_refused_nodes();
 
     // What the core would run with if this list's current profile were in use. Its scripts' failures aren't reported.
     Result<std::string> preview(IProfiles const& profiles, Wait const& wait) const;

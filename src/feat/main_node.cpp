@@ -29,7 +29,10 @@ Result<bool> is_dead(Config const& config, corelink::Mihomo const& core, Wait co
 
     auto const* node = proxies.find(target);
     if (node && !node->test_url.value_or("").empty()) address = *node->test_url;
-    while (node && node->now && !node->now->empty()) node = proxies.find(*node->now);
+    // A node can be called like its group. The core lists one of them, so a group may seem to use itself.
+    constexpr int most_groups = 100;
+    for (int i = 0; i < most_groups && node && !node->now.value_or("").empty(); ++i)
+        node = proxies.find(*node->now);
     if (!node || node->type == ProxyType::Direct || node->type == ProxyType::Compatible) return false;
 
     auto const answer =

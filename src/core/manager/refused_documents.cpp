@@ -11,6 +11,8 @@ namespace tolmo {
 
 namespace {
 
+constexpr auto longest_search = std::chrono::seconds(10);
+
 // None if the core accepts it, or can't tell.
 std::optional<std::string> refusal_of(Mapping const& config, Validator const& validator, Wait const& wait) {
     auto const outcome = validator.check_part(config, Wait(wait, std::chrono::seconds(10)));
@@ -32,14 +34,28 @@ UsableBase without_refused_values(IBraskTemp const& base, Mapping const& profile
     UsableBase usable{base.known_values()};
     if (usable.config == base.config || !problem_of(base.config)) return {base.config};
     if (!profile.empty() && problem_of(usable.config)) return {base.config};  // the profile's own fault
-    for (auto const& [key, value] : base.config) {
-        if (auto const* kept = usable.config.find(key); kept && *kept == value) continue;
-        auto with_value = usable.config;
-        with_value.set(key, value);
-        if (auto const problem = problem_of(with_value))
-            usable.lost.push_back({std::string(trimmed(write_yaml(key))), *problem});
-        else
-            usable.config = std::move(with_value);
+    std::vector<Entry> left;
+    for (auto const& entry : base.config)
+        if (auto const* kept = usable.config.find(entry.key); !kept || *kept != entry.value)
+            left.push_back(entry);
+    // Most are good, and there can be many, as where a list has lost its indentation.
+    Wait const limit(wait, longest_search);
+    for (std::vector<std::span<Entry const>> open{left}; !open.empty();) {
+        auto const entries = open.back();
+        open.pop_back();
+        auto with_values = usable.config;
+        for (auto const& [key, value] : entries) with_values.set(key, value);
+        auto const problem =
+            limit.ended() ? "the search for such values takes too long" : problem_of(with_values);
+        if (!problem) {
+            usable.config = std::move(with_values);
+        } else if (entries.size() > 1 && !limit.ended()) {
+            open.push_back(entries.subspan(entries.size() / 2));
+            open.push_back(entries.first(entries.size() / 2));
+        } else {
+            for (auto const& [key, _] : entries)
+                usable.lost.push_back({std::string(trimmed(write_yaml(key))), *problem});
+        }
     }
     close_lan_if_unlimited(usable.config, usable.lost);
     return usable;

@@ -62,13 +62,14 @@ Result<bool> RuntimeUpdater::update_core_after_refusal(Change const& change, Pro
 
 Result<ValidationOutcome> RuntimeUpdater::build_and_try(
     std::function<Result<ValidationOutcome>()> const& attempt, Wait const& wait) {
+    if (auto const built = needs_.generator.generate_runtime_config(wait); !built)
+        return ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
     while (true) {
-        if (auto const built = needs_.generator.generate_runtime_config(wait); !built)
-            return ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
         auto outcome = TRY(attempt());
         bool const is_refused = std::holds_alternative<validation::Invalid>(outcome);
         if (!is_refused || !may_suit_other_values(why_unused(outcome)) || !find_refused_nodes(wait))
             return outcome;
+        needs_.generator.leave_out_refused_nodes();
     }
 }
 
@@ -205,7 +206,7 @@ Result<bool> RuntimeUpdater::build_substitute(Substitute const& substitute, Prof
         });
     if (substitute.without.empty()) return true;
     auto config = TRY(needs_.generator.latest_config());
-    auto const left_out = leave_out_geo_data(config, substitute.without);
+    auto const left_out = leave_out_missing_geo_data(config, substitute.without);
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
         runtime.config = std::move(config);
         runtime.missing_geo_data.insert(left_out.begin(), left_out.end());
