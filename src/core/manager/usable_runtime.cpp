@@ -26,8 +26,9 @@ Result<> UsableRuntime::prepare_or_fail(Change& change, Wait const& wait) {
 }
 
 void UsableRuntime::tell_of_fallback() {
+    auto const problem = needs_.config.runtime.data()->profile_problem;
     std::lock_guard guard(mutex_);
-    if (fallback_ && needs_.config.runtime.data()->profile_problem)
+    if (fallback_ && problem && problem->reason == fallback_->problem.reason)  // not that of a later profile
         needs_.events.post_notice(fallback_->status, fallback_->message, fallback_->problem.fault);
 }
 

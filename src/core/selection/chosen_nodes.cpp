@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <set>
 
 #include <fmt/ranges.h>
 
@@ -151,8 +152,12 @@ bool ChosenNodes::remember(IProfiles& profiles, Text const& profile, std::string
     if (!item || !set_choice(item->selected, group, node)) return false;
     if (profile != told_for_.profile) return true;
     // The user has seen by now what is used in place of groups that are gone, so their nodes are forgotten.
+    std::set<std::string, std::less<>> gone;
     for (auto const& lost : needs_.run_state.snapshot_run_state().lost_nodes)
-        if (!told_.contains(Text(lost.group))) set_choice(item->selected, lost.group, "");
+        if (!told_.contains(Text(lost.group))) gone.insert(lost.group);
+    if (item->selected)
+        std::erase_if(*item->selected,
+                      [&](PrfSelected const& one) { return gone.contains(one.name.value_or("")); });
     return true;
 }
 

@@ -98,7 +98,7 @@ std::optional<Text> target_of_match(Value const& rules) {
         auto const* text = rule.untagged().text();
         // It's mostly the last of thousands.
         if (!text || ascii_lower(trimmed(*text).substr(0, 5)) != "match") continue;
-        if (auto const parts = parse_rule(*text, true); parts.type == "MATCH") return parts.target;
+        if (auto const parts = parse_rule(*text); parts.type == "MATCH") return parts.target;
     }
     return std::nullopt;
 }

@@ -50,10 +50,13 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
                                       Mapping const& config, std::string_view mode) {
     GroupDefaults const defaults(config, chosen);
     auto const nodes = nodes_in_use(groups);
+    NameMap<corelink::Proxy const*> by_name;
+    for (auto const& group : groups.proxies) by_name[group.name] = &group;
     std::vector<LostNode> lost;
     for (auto const& [name, node] : chosen) {
         if (name == "GLOBAL" && mode != "global") continue;  // it decides over nothing then
-        auto const* group = find_group(groups, name);
+        auto const* const* found = by_name.find(name);
+        auto const* group = found ? *found : nullptr;
         if (group && node_for(*group, node, defaults).value_or(node) == node) continue;
         auto const used = group ? group->now.value_or(node) : node_of_the_rest(node, config, nodes, mode);
         if (used != node) lost.push_back({name.str(), node.str(), used.str()});
