@@ -28,7 +28,7 @@ void for_each_condition(std::string_view rule,
         auto const end = rule.find_first_of(ends_of_words);
         if (end == rule.npos) return;
         if (rule[end] == ':' || (rule[end] == ',' && type.empty())) {
-            type = ascii_lower(word);
+            type = ascii_lower(word.substr(word.find_last_of(" \t") + 1));  // "- GEOSITE" in a file
             has_more_values = rule[end] == ':';
         } else if (rule[end] != ',' || !has_more_values) {
             type.clear();

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/ascii_lower.h"
-#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
@@ -23,6 +22,19 @@ constexpr std::string_view local_names = "*,+.lan,+.local,+.home.arpa,+.internal
 constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$)";
 constexpr std::string_view has_no_address =
     "(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR6,::/0,no-resolve)))";
+
+// Whether a name server is asked through a group or node: "https://a.example#h3=true&Main". "#DIRECT" is none.
+bool needs_node(Value const& server) {
+    auto const text = text_in(server);
+    auto const options = text.substr(std::min(text.find('#'), text.size()));
+    return std::ranges::any_of(std::views::split(options.substr(options.empty() ? 0 : 1), '&'),
+                               [](auto const part) {
+                                   std::string_view const option(part.begin(), part.end());
+                                   return !option.empty() && !option.contains('=') && option != "DIRECT";
+                               });
+}
+
+List servers_in(Value const& given) { return given.list() ? *given.list() : List::of(given); }
 
 class GeoDataRemoval {
 public:
@@ -88,7 +100,7 @@ private:
             if (!is_lost)
                 kept.append(line);
             else if (has_nodes_)
-                is_ended = !replace_lost_rule(parse_rule(text_in(line), true), kept);
+                is_ended = !replace_lost_rule(parse_rule(text_in(line)), kept);
         }
         return kept;
     }
@@ -125,37 +137,30 @@ private:
         // A profile that was copied from the core's configuration has one, too.
         std::erase_if(groups.edit(),
                       [](Value const& group) { return text_in(group.untagged()["name"]) == stand_in_name; });
+        // A node on this machine is a program, which may connect directly: some only disguise the traffic to certain sites. It
+        // is used if there are no others, as is a VPN's interface.
+        List nodes;
+        std::optional<Text> last_resort;
+        for (auto const& node : list_in(whole_["proxies"])) {
+            auto const server = text_in(node.untagged()["server"]);
+            bool const is_local = server == "localhost" || server == "::1" || server.starts_with("127.");
+            auto const name = core_name(node.untagged()["name"].untagged());
+            if (name && !last_resort && (is_local || has_own_interface(node))) last_resort = name;
+            if (name && !is_local) nodes.append(*name);
+        }
+        if (nodes.empty()) nodes.append("REJECT");  // the core wants a member; "exclude-type" takes it out
         Mapping group{{"name", stand_in_name},
                       {"type", "url-test"},
                       {"hidden", true},
-                      {"include-all", true},
+                      {"proxies", nodes},
+                      {"include-all-providers", true},
                       {"exclude-type", "direct|reject|dns|rematch"},
                       {"url", "http://www.gstatic.com/generate_204"},
                       {"interval", 300}};
-        auto const& nodes = list_in(whole_["proxies"]);
-        if (auto const vpn = std::ranges::find_if(nodes, has_own_interface); vpn != nodes.end())
-            group.set("empty-fallback", vpn->untagged()["name"]);
-        leave_out_local_nodes(group);
+        if (last_resort) group.set("empty-fallback", *last_resort);
         groups.append(std::move(group));
         config_.set("proxy-groups", groups);
         return stand_in_name;
-    }
-
-    // Such a node is a program on this machine, which may connect directly: some only disguise the traffic to certain sites. It
-    // is used if there are no others.
-    void leave_out_local_nodes(Mapping& group) const {
-        std::vector<std::string> patterns;
-        for (auto const& node : list_in(whole_["proxies"])) {
-            auto const server = text_in(node.untagged()["server"]);
-            if (server != "localhost" && server != "::1" && !server.starts_with("127.")) continue;
-            auto const name = core_name(node.untagged()["name"].untagged()).value_or("");
-            std::string pattern;
-            for (unsigned char const c : name.view())
-                pattern += c < 0x80 ? fmt::format("\\x{:02x}", c) : std::string(1, static_cast<char>(c));
-            patterns.push_back(std::move(pattern));
-            if (!group.contains("empty-fallback")) group.set("empty-fallback", name);
-        }
-        if (!patterns.empty()) group.set("exclude-filter", fmt::format("^({})$", fmt::join(patterns, "|")));
     }
 
     // Names
@@ -168,6 +173,13 @@ private:
         return true;
     }
 
+    // The names, and who is asked for them if an entry is lost:
+    //
+    //     nameserver-policy          certain names: servers of the profile, up to the first lost entry that has asked through a node
+    //     proxy-server-nameserver    those of the nodes: servers of the profile, directly and by all entries that are left
+    //     direct-nameserver          those of direct connections: servers of the profile, directly. By the answers of others, a
+    //                                rule about addresses could connect a site directly, too
+    //     nameserver                 all others: public servers, through the stand-in group
     Mapping without_lost_names(Mapping dns) {
         // In any other mode than the usual one, this list tells for which names no server is asked. Without it, for none.
         auto const mode = text_in(dns["fake-ip-filter-mode"]);
@@ -178,34 +190,35 @@ private:
             if (!lacks_data(name)) for_nodes.set(name, servers);
         replace(dns, "proxy-server-nameserver-policy", for_nodes);
 
-        bool is_lost = lacks_data_for_second_servers(dns);
         bool const has_direct = !list_in(dns["direct-nameserver"]).empty();
-        // The servers for certain names: all that are left, and those up to the first lost entry. Of several entries for a
-        // name, the core uses the last, so those of the profile come after the one for local names.
+        // Of several entries for a name, the core uses the last, so those of the profile come after this one.
         Mapping left{{local_names, has_direct ? dns["direct-nameserver"] : direct_servers()}}, first = left;
-        for (bool is_behind = false; auto const& [name, servers] : mapping_in(dns["nameserver-policy"])) {
-            if (!lacks_data(name)) {
-                left.set(name, servers);
-                if (!is_behind) first.set(name, servers);
-                continue;
-            }
-            is_lost = is_behind = true;
-            if (ascii_lower(text_in(name)).contains("private"))
-                for (auto* policy : {&left, &first}) policy->set(local_names, servers);
+        bool const by_rules = core_boolean(dns["respect-rules"]).value_or(false);
+        bool is_any_lost = false, has_asked_node = false;
+        for (auto const& [name, servers] : mapping_in(dns["nameserver-policy"])) {
+            bool const is_lost = lacks_data(name);
+            is_any_lost |= is_lost;
+            has_asked_node |= is_lost && (by_rules || std::ranges::any_of(servers_in(servers), needs_node));
+            if (is_lost && !ascii_lower(text_in(name)).contains("private")) continue;
+            auto const& kept = is_lost ? Value(local_names) : name;
+            left.set(kept, servers);
+            if (!has_asked_node || is_lost) first.set(kept, servers);
         }
-        if (!is_lost) return dns;
+        if (!lacks_data_for_second_servers(dns) && !is_any_lost) return dns;
+
         for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
         dns.set("nameserver-policy", has_nodes_ ? first : left);
         if (!has_nodes_) return dns;
-
-        // Directly asked for are the nodes' own names, and those of direct connections. By the answers of other servers, a rule
-        // about addresses could connect a site directly, too.
-        if (list_in(dns["proxy-server-nameserver"]).empty()) {
+        auto const own_for_nodes = list_in(dns["proxy-server-nameserver"]);
+        if (own_for_nodes.empty()) {
             dns.set("proxy-server-nameserver", direct_servers());
             dns.set("proxy-server-nameserver-policy", left);
         }
         if (!has_direct) {
-            dns.set("direct-nameserver", dns["proxy-server-nameserver"]);
+            // The core uses the first answer. Some of these may know only the nodes, and others may be blocked.
+            auto servers = by_rules && !own_for_nodes.empty() ? List() : direct_servers();
+            for (auto const& server : own_for_nodes) servers.append(server);
+            dns.set("direct-nameserver", servers);
             dns.set("direct-nameserver-follow-policy", true);
         }
         dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in()),
@@ -222,13 +235,13 @@ private:
                (!list_in(filter["geosite"]).empty() && lacks(geo_data::sites));
     }
 
-    // Those of the profile that aren't asked through a node ("…#Main"), or else the core's own.
+    // Those of the profile that aren't asked through a node, or else the core's own.
     List direct_servers() const {
         List servers;
         auto const add = [&](Value const& given) {
-            for (auto const& server : given.list() ? *given.list() : List::of(given))
+            for (auto const& server : servers_in(given))
                 if (auto const text = text_in(server);
-                    !text.empty() && !text.contains('#') && !text.starts_with("rcode:"))
+                    !text.empty() && !text.starts_with("rcode:") && !needs_node(server))
                     servers.append(server);
         };
         add(whole_["dns"]["nameserver"]);

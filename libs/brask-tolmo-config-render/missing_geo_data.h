@@ -1,16 +1,15 @@
-// The core refuses a configuration that refers to geo data, such as the list of a country's sites, if it lacks the file.
+// Without its geo data, such as the list of a country's sites, a rule finds nothing, or the core refuses the configuration.
 // This leaves out what needs one of the missing files.
 //
 //     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
 //
 // Nothing may connect directly that the profile sends through a node. So the rules count up to the first lost one. From
-// there on, local addresses are reached directly, and all else through the stand-in group, which has nodes only. Passed over
-// is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node. Lost entries of the sniffer and of
-// "fake-ip-filter" cost no rules, though another rule of the profile may then meet a connection.
+// there on, local addresses are reached directly, and all else through the stand-in group, which never connects directly.
+// Passed over is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node. Lost entries of the sniffer and
+// of "fake-ip-filter" cost no rules, though another rule of the profile may then meet a connection.
 //
-// The lost entries of "dns" are left out, and its servers for certain names count up to the first one, in the same way: from
-// there on, all names but local ones are asked for through that group. Only the names of direct connections are still asked for
-// directly.
+// In the same way, the servers for certain names ("dns") count up to the first lost entry that may have asked through a node.
+// For all other names but local ones, those of nodes and those of direct connections, the stand-in group asks.
 #pragma once
 
 #include <map>

@@ -101,12 +101,12 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                               "rules: ['GEOIP,CN,N']",
                               groups));
     (void)leave_out_geo_data(config, {geo_data::addresses}, {});
-    EXPECT_EQ(
-        config["proxy-groups"],
-        from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
-                  "{name: Until the geo data are there, type: url-test, hidden: true, include-all: true,"
-                  "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
-                  "interval: 300}]")["proxy-groups"]);
+    EXPECT_EQ(config["proxy-groups"],
+              from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
+                        "{name: Until the geo data are there, type: url-test, hidden: true, proxies: [N],"
+                        "include-all-providers: true,"
+                        "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
+                        "interval: 300}]")["proxy-groups"]);
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses}, {});
     EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
@@ -134,13 +134,14 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
         std::string_view name, dns, left;
     };
     for (auto const& [name, dns, left] : std::initializer_list<Case>{
-             {"entries count up to the first lost one",
-              "nameserver: [1.1.1.1], fallback: [5.5.5.5], prefer-h3: true,"
-              "nameserver-policy: {a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: 5.5.5.5}",
-              "NODE, nameserver-policy: {LOCAL: [1.1.1.1], a: 4.4.4.4},"
-              "proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {LOCAL: [1.1.1.1], a: 4.4.4.4, d: 5.5.5.5},"
-              "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
+             {"entries count up to the first lost one that has asked through a node",
+              "nameserver: ['1.1.1.1#DIRECT&h3=true'], fallback: [5.5.5.5], prefer-h3: true,"
+              "nameserver-policy: {'geosite:cn': 1.1.1.1, a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: "
+              "5.5.5.5}",
+              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#DIRECT&h3=true'], a: 4.4.4.4},"
+              "proxy-server-nameserver: ['1.1.1.1#DIRECT&h3=true'],"
+              "proxy-server-nameserver-policy: {LOCAL: ['1.1.1.1#DIRECT&h3=true'], a: 4.4.4.4, d: 5.5.5.5},"
+              "direct-nameserver: ['1.1.1.1#DIRECT&h3=true'], direct-nameserver-follow-policy: true"},
              {"the rules may lead to a node",
               "respect-rules: true, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
               "direct-nameserver: [system], nameserver-policy: {'geosite:x': 1.1.1.1}",
@@ -152,9 +153,14 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system], a: 3.3.3.3},"
               "proxy-server-nameserver: [1.1.1.1],"
               "proxy-server-nameserver-policy: {LOCAL: [system], a: 3.3.3.3}"},
+             {"a server for nodes may know only them",
+              "nameserver: [1.1.1.1], proxy-server-nameserver: [2.2.2.2], nameserver-policy: {'geosite:x': "
+              "3.3.3.3}",
+              "NODE, proxy-server-nameserver: [2.2.2.2], nameserver-policy: {LOCAL: [1.1.1.1]},"
+              "direct-nameserver: [1.1.1.1, 2.2.2.2], direct-nameserver-follow-policy: true"},
              {"a list of private names",
               "nameserver: [1.1.1.1], nameserver-policy: {'geosite:cn,Private': system, a: 4.4.4.4}",
-              "NODE, nameserver-policy: {LOCAL: system}, proxy-server-nameserver: [1.1.1.1],"
+              "NODE, nameserver-policy: {LOCAL: system, a: 4.4.4.4}, proxy-server-nameserver: [1.1.1.1],"
               "proxy-server-nameserver-policy: {LOCAL: system, a: 4.4.4.4},"
               "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
              {"none is asked for these",

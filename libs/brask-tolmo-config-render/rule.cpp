@@ -18,16 +18,7 @@ std::string take_until(std::string_view& line, std::size_t end) {
 
 }  // namespace
 
-std::string Rule::condition() const {
-    return payload.empty() ? type : fmt::format("{},{}{}", type, payload, options);
-}
-
-std::string Rule::text() const {
-    return payload.empty() ? fmt::format("{},{}", type, target)
-                           : fmt::format("{},{},{}{}", type, payload, target, options);
-}
-
-Rule parse_rule(std::string_view line, bool has_target) {
+Rule parse_rule(std::string_view line) {
     static constexpr std::string_view with_commas[] = {
         "AND", "OR", "NOT", "SUB-RULE", "DOMAIN-REGEX", "PROCESS-NAME-REGEX", "PROCESS-PATH-REGEX"};
     Rule rule;
@@ -36,10 +27,8 @@ Rule parse_rule(std::string_view line, bool has_target) {
         if (letter >= 'a' && letter <= 'z') letter = static_cast<char>(letter - 'a' + 'A');
     bool const ends_with_target = std::ranges::count(with_commas, rule.type) > 0;
     if (rule.type != "MATCH")
-        rule.payload = take_until(line, !ends_with_target ? line.find(',')
-                                        : has_target      ? line.rfind(',')
-                                                          : line.npos);
-    if (has_target) rule.target = take_until(line, line.find(','));
+        rule.payload = take_until(line, ends_with_target ? line.rfind(',') : line.find(','));
+    rule.target = take_until(line, line.find(','));
     if (!line.empty()) rule.options = fmt::format(",{}", line);
     return rule;
 }

@@ -30,9 +30,7 @@ bool begins_without_node(Value const& first, NameMap<Value const*> const& groups
     constexpr int most_steps = 20;
     auto const* group = &first.untagged();
     for (int steps = 0; steps < most_steps; ++steps) {
-        std::vector<Text> members;
-        for (auto const& member : list_in((*group)["proxies"]))
-            if (auto name = core_name(member.untagged())) members.push_back(*std::move(name));
+        auto const members = names_in((*group)["proxies"]);
         if (members.empty()) return false;  // it has nodes that it doesn't name
         auto const& type = (*group)["type"].untagged();
         if (type != "select" && type != "fallback" && std::ranges::any_of(members, is_builtin_target))

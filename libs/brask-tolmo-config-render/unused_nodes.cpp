@@ -6,9 +6,9 @@
 
 #include <fmt/format.h>
 
-#include "base/ascii_lower.h"
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-config-render/geo_conditions.h"
 #include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
@@ -22,7 +22,7 @@ bool any_in(Value const& list, auto const& matches) { return std::ranges::any_of
 
 Rule rule_in(Value const& line) {
     auto const* text = line.untagged().text();
-    return text ? parse_rule(*text, true) : Rule();
+    return text ? parse_rule(*text) : Rule();
 }
 
 // Of "rules" and all "sub-rules". Ends at the first that matches.
@@ -59,13 +59,11 @@ NameMap<bool> rule_sets_for_nodes(Mapping const& config, bool rest_is_direct) {
             if (rest_is_direct && targets.leads_to_node(rule.target)) sets[rule.payload] = true;
             return false;  // goes on with the next
         }
-        // Such as "NOT,((RULE-SET,abroad)),DIRECT".
-        auto const condition = ascii_lower(fmt::format("{},{}", rule.type, rule.payload));
-        if (condition.contains("rule-set") && (condition.contains("not,") || rest_is_direct))
-            for (std::size_t begin = 0, end = 0; end != rule.payload.npos; begin = end + 1) {
-                end = rule.payload.find_first_of("(),", begin);
-                sets[trimmed(std::string_view(rule.payload).substr(begin, end - begin))] = true;
-            }
+        bool counts = rest_is_direct;
+        for_each_condition(text_in(line), [&](std::string_view type, std::string_view value) {
+            counts |= type == "not";  // such as "NOT,((RULE-SET,abroad)),DIRECT"
+            if (counts && type == "rule-set") sets[value] = true;
+        });
         return false;
     });
     return sets;

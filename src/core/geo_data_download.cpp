@@ -37,7 +37,7 @@ bool has_come(std::string const& name, IRuntime const& runtime) {
     if (runtime.geo_data_fault || !runtime.missing_geo_data.contains(name)) return false;
     for (auto const& [_, files] : lists_without_geo_data(*runtime.config))
         if (files.contains(name)) return false;
-    auto const home = home_for_check(geo_data_folder(*runtime.config));
+    auto const home = prepare_home_for_check(geo_data_folder(*runtime.config));
     return home && look_at_geo_data(find_geo_data(*home, name)) == GeoDataState::Usable;
 }
 
@@ -45,7 +45,7 @@ bool has_come(std::string const& name, IRuntime const& runtime) {
 // in for those from there.
 bool may_be_users(std::string_view name, Mapping const& config) {
     auto const changed_in = [&](std::string const& folder) {
-        auto const home = home_for_check(folder);
+        auto const home = prepare_home_for_check(folder);
         auto const file = home ? find_geo_data(*home, name) : "";
         return look_at_geo_data(file) == GeoDataState::Usable ? stamp_of(file).value_or({}).changed : 0;
     };
@@ -214,7 +214,7 @@ Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string c
         data = needs_.downloader.http_get_bytes(address, options, wait);
     }
     TRY(data);
-    auto const place = find_geo_data(TRY(home_for_check(geo_data_folder(config))), name);
+    auto const place = find_geo_data(TRY(prepare_home_for_check(geo_data_folder(config))), name);
     if (look_at_geo_data(place, *data) != GeoDataState::Usable)
         return fail("what came from there is something else");
     if (read_bytes(place).value_or("") != *data) {

@@ -44,10 +44,6 @@ fs::path link_target(fs::path const& file) {
            file.filename();
 }
 
-std::string folder_for(Value const& addresses) {
-    return geo_data_folder(write_core_yaml(Mapping{{key, addresses}}));
-}
-
 Result<> take_in(fs::path const& file, fs::path const& target) {
     std::error_code failed;
     if (!is_symlink(file, failed)) {
@@ -74,7 +70,7 @@ bool is_made_by_program(fs::path const& folder) {
 
 // Also takes in the files that the core has made in its own folder, where it couldn't read one, or that the user has put
 // there. Where the file system has no symbolic links, all configurations share that folder.
-Result<fs::path> folder_in_use() {
+Result<fs::path> prepare_folder_in_use() {
     auto const core = TRY(core_home_dir()), all = TRY(home_path(HomeEntry::GeoData));
     std::error_code failed;
     if (auto made = make_geo_data_folder(); !made) {
@@ -179,7 +175,7 @@ Result<> make_geo_data_folder() {
 
 std::string geo_data_folder(Mapping const& config) {
     auto const* addresses = config.find(key);
-    return addresses ? folder_for(*addresses) : std::string(shared);
+    return addresses ? geo_data_folder(write_core_yaml(Mapping{{key, *addresses}})) : std::string(shared);
 }
 
 std::string geo_data_folder(std::string_view yaml) {
@@ -201,14 +197,9 @@ std::optional<Mapping> core_keys_of_text(std::string_view yaml) {
     return config;
 }
 
-std::string geo_data_folder_of_text(std::string_view yaml) {
-    auto const config = core_keys_of_text(yaml);
-    return config ? geo_data_folder(*config) : folder_for(Value());  // the core may read it all the same
-}
-
-Result<fs::path> home_for_check(std::string const& folder) {
+Result<fs::path> prepare_home_for_check(std::string const& folder) {
     std::error_code exists;
-    auto const core = TRY(core_home_dir()), used = folder_in_use().value_or("");
+    auto const core = TRY(core_home_dir()), used = prepare_folder_in_use().value_or("");
     if (used.empty()) return core;
     auto home = used == core ? core : used.parent_path() / folder;
     if (is_missing(home)) remember_untried(home);
@@ -223,7 +214,7 @@ Result<fs::path> home_for_check(std::string const& folder) {
 
 Result<> use_geo_data(Mapping const& config) {
     auto const core = TRY(core_home_dir());
-    auto const before = folder_in_use();
+    auto const before = prepare_folder_in_use();
     if (!before) return log_error(LogCategory::Core, "{}", before.failure().full()), Result<>();
     if (*before == core) return add_usual_files(core);
     auto const next = before->parent_path() / geo_data_folder(config), link = next.parent_path() / in_use;
@@ -240,13 +231,13 @@ Result<> use_geo_data(Mapping const& config) {
     }
     for (auto const& file : list_folder(core).value_or({}))
         if (is_geo_data(file.filename().native()) && !exists(file, failed)) fs::remove(file, failed);
-    TRY(folder_in_use());
+    TRY(prepare_folder_in_use());
     remove_unused(next);
     return {};
 }
 
 std::string describe_geo_data_in_use() {
-    auto files = list_folder(folder_in_use().value_or("")).value_or({});
+    auto files = list_folder(prepare_folder_in_use().value_or("")).value_or({});
     std::erase_if(files, [](fs::path const& file) { return !is_geo_data(file.filename().native()); });
     std::ranges::sort(files);
     return describe_files(files);

@@ -27,14 +27,12 @@ std::string geo_data_folder(Mapping const& config);
 std::string geo_data_folder(std::string_view yaml);
 // A text of the user's as the program reads it; none if it can't be read.
 std::optional<Mapping> core_keys_of_text(std::string_view yaml);
-// The folder for such a text.
-std::string geo_data_folder_of_text(std::string_view yaml);
 
 // Without the folder "geo-data", a core runs only with a configuration that needs none. Then this says what is wrong.
 Result<> make_geo_data_folder();
 
-// Where the core checks a configuration with these geo data: the folder itself, with links to all else in the core's own.
-Result<std::filesystem::path> home_for_check(std::string const& folder);
+// Makes the folder in which the core checks a configuration with these geo data: the folder itself, with links to all else in the core's own.
+Result<std::filesystem::path> prepare_home_for_check(std::string const& folder);
 
 // Gives the core's own folder the geo data for this configuration. A core that has run with others must have ended: it
 // keeps in memory what it has loaded, and may still be downloading.

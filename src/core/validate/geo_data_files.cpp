@@ -1,6 +1,7 @@
 #include "core/validate/geo_data_files.h"
 
 #include <algorithm>
+#include <future>
 #include <ranges>
 
 #include <sys/xattr.h>
@@ -9,6 +10,7 @@
 #include "base/files.h"
 #include "base/folder.h"
 #include "base/white_space.h"
+#include "base/work_limit.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/core_files.h"
@@ -25,6 +27,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t most_lists = 100'000;  // in one file; the usual ones have up to 2000
+constexpr auto longest_look = std::chrono::seconds(10);
 
 // Takes a field 1 of Protocol Buffers from the beginning: its key, its length in groups of seven bits, and its content.
 std::optional<std::string_view> take_field(std::string_view& bytes) {
@@ -104,7 +107,13 @@ fs::path find_geo_data(fs::path const& folder, std::string_view name) {
 GeoDataState look_at_geo_data(fs::path const& file, std::string_view content) {
     auto const name = ascii_lower(file.filename().native());
     if (name.ends_with(".dat")) return look_at_lists(content, name.starts_with("geoip"));
-    return look_at_geo_database(content);
+    // Pointers can make a few bytes stand for any number of long values. This has a time of its own: a look that ended with
+    // the building of a configuration would begin anew at the next one.
+    auto const look = [&] {
+        return limit_work(longest_look, Wait(),
+                          [&]() -> Result<GeoDataState> { return look_at_geo_database(content); });
+    };
+    return std::async(std::launch::async, look).get().value_or(GeoDataState::Damaged);
 }
 GeoDataState look_at_geo_data(fs::path const& file) {
     static FileCache<GeoDataState> looked_at{100};
@@ -134,15 +143,12 @@ using Names = std::set<std::string, std::less<>>;
 // What the conditions of rules name, by their types: "GEOSITE,!google@ads" is {"geosite": {"google"}}.
 using Uses = std::map<std::string, Names, std::less<>>;
 
-// The rule in a line of a list. Behind one, only YAML has comments, and "C #.exe" in quotes has none.
-std::string_view rule_in(std::string_view line) {
+// A line of a list. Behind a rule, only YAML has comments, and "C #.exe" in quotes has none.
+std::string_view without_comment(std::string_view line) {
     line = trimmed(line);
     if (line.starts_with('#') || line.starts_with("//")) return "";
-    if (!line.starts_with('-')) return line;
-    line.remove_prefix(1);
-    return line.find_first_of("'\"") == line.npos
-               ? line.substr(0, std::min(line.find(" #"), line.find("\t#")))
-               : line;
+    bool const may_end_with_one = line.starts_with('-') && line.find_first_of("'\"") == line.npos;
+    return may_end_with_one ? line.substr(0, std::min(line.find(" #"), line.find("\t#"))) : line;
 }
 
 Uses find_uses(std::string_view rules) {
@@ -154,7 +160,7 @@ Uses find_uses(std::string_view rules) {
         if (names.size() <= most_lists) names.insert(ascii_lower(name.substr(0, name.find('@'))));
     };
     for (auto const line : std::views::split(rules, '\n'))
-        for_each_condition(rule_in({line.begin(), line.end()}), add);
+        for_each_condition(without_comment({line.begin(), line.end()}), add);
     return uses;
 }
 
@@ -168,7 +174,7 @@ bool has_lists(fs::path const& file, Names const& wanted) {
         return std::make_shared<Names const>(std::move(names));
     };
     auto const names = looked_at.get(file, look);
-    return names && std::ranges::includes(**names, wanted);
+    return names && std::ranges::all_of(wanted, [&](auto const& name) { return (*names)->contains(name); });
 }
 
 using SharedUses = std::shared_ptr<Uses const>;
@@ -202,54 +208,49 @@ std::map<std::string, SharedUses> uses_of_sets(Mapping const& config) {
 
 }  // namespace
 
-ListsWithoutGeoData lists_without_geo_data(Mapping const& config,
-                                           std::set<std::string_view> const& left_out) {
+ListsWithoutGeoData lists_without_geo_data(Mapping const& config, std::set<std::string_view> const& missing) {
     auto const sets = uses_of_sets(config);
-    auto const folder = sets.empty() ? fs::path() : home_for_check(geo_data_folder(config)).value_or("");
-    ListsWithoutGeoData missing;
-    if (folder.empty()) return missing;
+    auto const folder =
+        sets.empty() ? fs::path() : prepare_home_for_check(geo_data_folder(config)).value_or("");
+    ListsWithoutGeoData lacking;
+    if (folder.empty()) return lacking;
     auto const lacks = [&](std::string_view file, Names const& lists) {
         auto const place = find_geo_data(folder, file);
-        return left_out.contains(file) || look_at_geo_data(place) != GeoDataState::Usable ||
+        return missing.contains(file) || look_at_geo_data(place) != GeoDataState::Usable ||
                (file.ends_with(".dat") && !has_lists(place, lists));
     };
-    std::map<SharedUses, std::set<std::string>> lacking;
+    std::map<SharedUses, std::set<std::string>> files_lacked;
     std::set<std::string> all;
     for (auto const& [name, uses] : sets) {
-        auto const [files, is_new] = lacking.try_emplace(uses);
+        auto const [files, is_new] = files_lacked.try_emplace(uses);
         if (is_new)
             for (auto const& [type, lists] : *uses)
                 if (auto const file = geo_data::file_for(type, "", config);
                     !file.empty() && lacks(file, lists))
                     files->second.emplace(file);
         if (files->second.empty()) continue;
-        missing[name] = files->second;
+        lacking[name] = files->second;
         all.insert(files->second.begin(), files->second.end());
     }
-    if (all.empty()) return missing;
+    if (all.empty()) return lacking;
     for (auto const& [name, uses] : sets)
-        if (uses->contains("rule-set")) missing[name] = all;  // it may name one of those
-    return missing;
+        if (uses->contains("rule-set")) lacking[name] = all;  // it may name one of those
+    return lacking;
 }
 
-std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& files) {
-    return leave_out_geo_data(config, files, lists_without_geo_data(config, files));
-}
-
-std::set<std::string> needed_geo_data(Mapping config) {
-    return leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()});
-}
-
-std::set<std::string> leave_out_missing_geo_data(Mapping& config) {
-    auto const folder = home_for_check(geo_data_folder(config));
+std::set<std::string> leave_out_missing_geo_data(Mapping& config, std::set<std::string_view> missing) {
+    auto const folder = prepare_home_for_check(geo_data_folder(config));
     if (!folder) {
         log_failure(LogCategory::Config, folder.failure());
         return {};
     }
-    std::set<std::string_view> missing;
     for (auto const name : geo_data::all)
         if (look_at_geo_data(find_geo_data(*folder, name)) != GeoDataState::Usable) missing.insert(name);
-    return leave_out_geo_data(config, missing);
+    return leave_out_geo_data(config, missing, lists_without_geo_data(config, missing));
+}
+
+std::set<std::string> needed_geo_data(Mapping config) {
+    return leave_out_missing_geo_data(config, {geo_data::all.begin(), geo_data::all.end()});
 }
 
 }  // namespace tolmo

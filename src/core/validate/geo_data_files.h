@@ -1,5 +1,4 @@
-// Which geo data the core lacks. It refuses every configuration that refers to them, so such a one is built without what
-// needs them, until GeoDataDownload has brought them.
+// Which geo data the core lacks. A configuration is built without what needs them, until GeoDataDownload has brought them.
 //
 //     runtime.missing_geo_data = leave_out_missing_geo_data(config);     // {"GeoSite.dat"}
 #pragma once
@@ -11,7 +10,7 @@
 
 namespace tolmo {
 
-// Where the core looks for one of its geo data (missing_geo_data.h), or would put them.
+// Where the core looks for one of its geo data (geo_conditions.h), or would put them.
 std::filesystem::path find_geo_data(std::filesystem::path const& folder, std::string_view name);
 
 // What a file is to the core.
@@ -29,14 +28,13 @@ GeoDataState look_at_geo_data(std::filesystem::path const& file, std::string_vie
 std::string empty_geo_data(std::string_view name);
 
 // Looks at the rule sets of a configuration, downloaded ones too. A file counts as missing for a set if it lacks a list
-// that the set names, since the core would pass over that rule. Those in `left_out` count as missing, too.
+// that the set names, since the core would pass over that rule. `missing` are files that count as missing in any case.
 ListsWithoutGeoData lists_without_geo_data(Mapping const& config,
-                                           std::set<std::string_view> const& left_out = {});
+                                           std::set<std::string_view> const& missing = {});
 
-// Leaves out what needs one of these files, or one that lacks a list, and returns which it were.
-std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& files);
-std::set<std::string> leave_out_missing_geo_data(Mapping& config);
-// All files to which a configuration refers, also those that are there.
+// Returns what the configuration has needed of the missing files.
+std::set<std::string> leave_out_missing_geo_data(Mapping& config, std::set<std::string_view> missing = {});
+// All to which a configuration refers, also what is there.
 std::set<std::string> needed_geo_data(Mapping config);
 
 }  // namespace tolmo

@@ -36,9 +36,9 @@ TEST(GeoData, BelongToTheirAddresses) {
              "\"geox\\u002durl\":\n    geosite: https://a # a mirror\n    asn: ''\nproxies: []",
              "<<: {geox-url: {geosite: https://a, asn: ''}}",
          })
-        EXPECT_EQ(geo_data_folder_of_text(text), a) << text;
-    EXPECT_EQ(geo_data_folder_of_text("proxies: []"), "shared");
-    EXPECT_NE(geo_data_folder_of_text("proxies: ["), "shared");
+        EXPECT_EQ(geo_data_folder(core_keys_of_text(text).value()), a) << text;
+    EXPECT_EQ(geo_data_folder(core_keys_of_text("proxies: []").value()), "shared");
+    EXPECT_FALSE(core_keys_of_text("proxies: ["));
 }
 
 TEST(GeoData, ServeNoOtherConfiguration) {
@@ -54,7 +54,7 @@ TEST(GeoData, ServeNoOtherConfiguration) {
     EXPECT_EQ(home.read("core/geosite.dat"), ours);
     std::ofstream(home / "core/geosite.dat") << theirs;  // in place, as the core does
     home.write("core/geoip.metadb", their_database);
-    auto const check = home_for_check(geo_data_folder("")).take();
+    auto const check = prepare_home_for_check(geo_data_folder("")).take();
     EXPECT_EQ(read_bytes(check / "geosite.dat").take(), ours);
     EXPECT_EQ(read_bytes(check / "cert.pem").take(), "x");
     EXPECT_TRUE(is_missing(check / "cache.db"));
@@ -79,7 +79,7 @@ TEST(GeoData, MayLieWhereTheUserWantsThem) {
     std::ofstream(home / "core/geosite.dat") << theirs;
     ASSERT_TRUE(use_geo_data({}));
     EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/geoip.dat"), ours + mine);
-    EXPECT_EQ(read_bytes(home_for_check(geo_data_folder("")).take() / "geoip.dat").take(), mine);
+    EXPECT_EQ(read_bytes(prepare_home_for_check(geo_data_folder("")).take() / "geoip.dat").take(), mine);
     home.write("mine", "newer");
     EXPECT_EQ(home.read("core/geoip.dat"), "newer");
 }
@@ -92,16 +92,16 @@ TEST(GeoData, AreEmptyWhereTheCoreCouldNotUseThem) {
     home.write("core/geoip.metadb", "");
     resize_file(home / "core/geoip.metadb", std::uintmax_t(1) << 40);
     ASSERT_EQ(mkfifo((home / "core/geoip.dat").c_str(), 0600), 0);
-    auto const shared = home_for_check(geo_data_folder("")).take();
+    auto const shared = prepare_home_for_check(geo_data_folder("")).take();
     for (auto const* name : {"ASN.mmdb", "geoip.metadb", "geoip.dat"})
         EXPECT_EQ(read_bytes(shared / name).take(), empty_geo_data(name));
     EXPECT_EQ(read_bytes(shared / "geosite.dat").take(), ours);
     EXPECT_EQ(read_bytes(shared / "ASN.mmdb.damaged").take(), "<html>") << "it may be the user's";
     auto const folder = geo_data_folder(write_core_yaml(with_addresses("a")));
     home.write("geo-data/" + folder + "/GeoSite.dat", "<html>");
-    EXPECT_EQ(read_bytes(home_for_check(folder).take() / "geosite.dat").take(), ours);
+    EXPECT_EQ(read_bytes(prepare_home_for_check(folder).take() / "geosite.dat").take(), ours);
     home.write("geo-data/shared/geoip.metadb", our_database);
-    EXPECT_EQ(read_bytes(home_for_check(folder).take() / "geoip.metadb").take(), our_database);
+    EXPECT_EQ(read_bytes(prepare_home_for_check(folder).take() / "geoip.metadb").take(), our_database);
 }
 
 // As on some network drives.
@@ -111,7 +111,7 @@ TEST(GeoData, AreSharedWhereThereAreNoLinks) {
     create_directories(home / "geo-data/in-use");
     ASSERT_TRUE(use_geo_data(with_addresses("a")));
     home.write("geo-data/shared/ASN.mmdb", our_database);  // where users are told to put it
-    EXPECT_EQ(home_for_check(geo_data_folder("")).take(), home / "core");
+    EXPECT_EQ(prepare_home_for_check(geo_data_folder("")).take(), home / "core");
     EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/ASN.mmdb"), ours + our_database);
 }
 
@@ -136,24 +136,25 @@ TEST(GeoData, AreCopiedOnceForRefusedProfiles) {
     home.write("core/geosite.dat", ours);
     ASSERT_TRUE(use_geo_data(with_addresses("used")));
     for (auto const* host : {"a", "used", "b", "c"}) {
-        auto const check = home_for_check(geo_data_folder(write_core_yaml(with_addresses(host)))).take();
+        auto const check =
+            prepare_home_for_check(geo_data_folder(write_core_yaml(with_addresses(host)))).take();
         EXPECT_EQ(read_bytes(check / "geosite.dat").take(), ours);
         last_write_time(check, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
     }
     ASSERT_TRUE(use_geo_data(with_addresses("c")));
-    (void)home_for_check(geo_data_folder(write_core_yaml(with_addresses("d")))).take();
+    (void)prepare_home_for_check(geo_data_folder(write_core_yaml(with_addresses("d")))).take();
     std::set<std::string> folders;
     for (auto const& folder : list_folder(home / "geo-data").take()) folders.insert(folder.filename());
     auto const of = [](char const* host) { return geo_data_folder(write_core_yaml(with_addresses(host))); };
     EXPECT_EQ(folders, (std::set{of("used"), of("c"), of("d"), "shared"s, "in-use"s, "untried"s}));
-    (void)home_for_check(of("e")).take();
+    (void)prepare_home_for_check(of("e")).take();
     EXPECT_TRUE(exists(home / "geo-data" / of("d"))) << "its check may not have ended";
 }
 
 TEST(GeoData, AreMissedOnlyByThoseWhoNeedThemIfTheirFolderCannotBeMade) {
     TemporaryHome home;
     create_symlink("gone", home / "geo-data");
-    EXPECT_EQ(home_for_check(geo_data_folder("")).take(), home / "core");
+    EXPECT_EQ(prepare_home_for_check(geo_data_folder("")).take(), home / "core");
     EXPECT_TRUE(use_geo_data({}));
     std::ofstream(home / "core/geosite.dat") << theirs;
     EXPECT_TRUE(is_missing(home / "gone"));

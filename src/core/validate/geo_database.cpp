@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/work_limit.h"
 #include "data/value.h"
 
 namespace tolmo {
@@ -26,17 +27,15 @@ std::uint64_t big_endian(std::string_view bytes) {
 // Each value begins with its type and size. A pointer stands for the value at another place.
 class Records {
 public:
-    // Pointers can make a few bytes stand for any number of long values, so the work that all of them take is limited.
-    Records(std::string_view bytes, std::size_t most_work) : bytes_(bytes), work_left_(most_work) {}
+    explicit Records(std::string_view bytes) : bytes_(bytes) {}
 
     std::size_t size() const { return bytes_.size(); }
 
     std::optional<Value> at(std::size_t place) {
         place_ = place;
-        auto const most = std::min(work_left_, longest_record);
-        record_left_ = most;
+        record_left_ = longest_record;
         auto record = read(0);
-        work_left_ -= most - record_left_;
+        spend_work(longest_record - record_left_);
         return record;
     }
 
@@ -156,7 +155,6 @@ private:
     }
 
     std::string_view const bytes_;
-    std::size_t work_left_;
     std::size_t record_left_ = 0;
     std::size_t place_ = 0;
 };
@@ -226,8 +224,7 @@ GeoDataState look_at_geo_database(std::string_view file) {
     using enum GeoDataState;
     auto const end = file.rfind(mark);
     if (end == file.npos) return Damaged;
-    auto const most_work = 16 * file.size();
-    auto const about = Records(file.substr(end + mark.size()), most_work).at(0).value_or(Value());
+    auto const about = Records(file.substr(end + mark.size())).at(0).value_or(Value());
     auto const nodes = about["node_count"].integer<std::uint32_t>().value_or(0);
     auto const bits = about["record_size"].integer<std::uint32_t>().value_or(0);
     auto const tree_size = std::size_t(nodes) * bits / 4;
@@ -235,7 +232,7 @@ GeoDataState look_at_geo_database(std::string_view file) {
         tree_size + gap_before_records > end)
         return Damaged;
 
-    Records records(file.substr(0, end).substr(tree_size + gap_before_records), most_work);
+    Records records(file.substr(0, end).substr(tree_size + gap_before_records));
     std::vector<bool> seen(records.size());
     bool has_records = false;
     // Nodes may lead back to each other: the core follows no more of them than an address has bits.

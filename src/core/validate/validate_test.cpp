@@ -87,7 +87,7 @@ protected:
     TemporaryFolder home_;
     TemporaryEnvironment environment_{{"XDG_DATA_HOME", home_.path().c_str()}};
     std::string core_name_ = "core-of-validate-test";
-    std::filesystem::path const check_home_ = home_for_check(geo_data_folder("")).take();
+    std::filesystem::path const check_home_ = prepare_home_for_check(geo_data_folder("")).take();
     std::filesystem::path core_ = sibling_program(core_name_).take();
     std::atomic<bool> exiting_ = false;
     int prepared_ = 0;

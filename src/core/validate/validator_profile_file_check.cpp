@@ -129,7 +129,9 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
             auto const outcome = TRY(check_aside(write_core_yaml(*config), wait));
             if (!line_in(outcome)) return outcome;  // it would be one of another text
         }
-        auto const home = TRY(home_for_check(geo_data_folder_of_text(text)));
+        // The core may read a text that the program can't. It gets a folder of its own.
+        auto const home =
+            TRY(prepare_home_for_check(geo_data_folder(config.value_or(Mapping{{"geox-url", Value()}}))));
         return with_line(run_core_config_check(file, home, wait));
     };
 

@@ -108,7 +108,7 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
     log_info(category, "生成临时配置文件用于验证");
     needs_.prepare_files(wait);
     auto const accepted = TRY(home_path(HomeEntry::AcceptedConfig));
-    auto const home = TRY(home_for_check(geo_data_folder(*yaml)));
+    auto const home = TRY(prepare_home_for_check(geo_data_folder(*yaml)));
     auto const fingerprint = runtime_fingerprint(*yaml, home);
     has_skipped_check_ = read_bytes(accepted).value_or("") == fingerprint;
     if (has_skipped_check_) {
@@ -145,7 +145,7 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
 
 Result<ValidationOutcome> Validator::finish_late_check(std::string_view yaml, Wait const& wait) {
     // Before the check: meanwhile the user may choose another core, or new geo data may come.
-    auto const home = home_for_check(geo_data_folder(yaml));
+    auto const home = prepare_home_for_check(geo_data_folder(yaml));
     auto const fingerprint = home ? runtime_fingerprint(yaml, *home) : "";
     auto outcome = check_aside(yaml, wait);
     {
@@ -170,7 +170,7 @@ bool Validator::must_check_again() {
 
 Result<ValidationOutcome> Validator::check_aside(std::string_view yaml, Wait const& wait,
                                                  LogLevel level) const {
-    auto const home = TRY(home_for_check(geo_data_folder(yaml)));
+    auto const home = TRY(prepare_home_for_check(geo_data_folder(yaml)));
     // Named like an unfinished save, so that the next start removes what a killed program leaves.
     auto const copy = fmt::format("{}.tmp-{}-{}", TRY(home_path(HomeEntry::CheckedConfig)).native(), getpid(),
                                   random_text(21, "0123456789"));
