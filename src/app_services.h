@@ -131,8 +131,7 @@ struct AppServices {
     EnhanceChain chain{notice_poster()};
     RefusedNodes refused_nodes{
         {[this] { return std::string(selected_core(*config.settings.latest())); }, pool}};
-    RuntimeGenerator generator{config, chain,
-                               [](Mapping& config) { return leave_out_missing_geo_data(config); },
+    RuntimeGenerator generator{config, chain, leave_out_missing_geo_data,
                                std::bind_front(&RefusedNodes::leave_out, &refused_nodes)};
     DnsOverrideSync dns_override{config, events, notices};
 

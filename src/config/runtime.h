@@ -60,6 +60,7 @@ struct ProfileProblem {
 
 struct IRuntime {
     std::optional<Mapping> config;  // none before the first build
+    Mapping whole;  // the same with the nodes that the core refuses, and all that needs missing geo data
     // The top-level keys of the profile and its items, lowercased.
     std::set<std::string> present_keys;
     ItemLogs item_logs;

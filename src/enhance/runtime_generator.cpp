@@ -54,6 +54,13 @@ Result<IRuntime> in_time(Duration limit, Wait const& wait, auto const& build) {
 
 }  // namespace
 
+void RuntimeGenerator::leave_out(IRuntime& runtime, IProfiles const& profiles,
+                                 std::set<std::string_view> const& files) const {
+    runtime.config = runtime.whole;
+    runtime.left_out_nodes = leave_out_nodes_(*runtime.config, profiles);
+    runtime.missing_geo_data = leave_out_geo_data_(*runtime.config, files);
+}
+
 Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& profiles, Mapping const& base,
                                          Wait const& wait) const {
     return in_time(longest_build, wait, [&]() -> Result<IRuntime> {
@@ -61,8 +68,8 @@ Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& p
             TRY(chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait));
         TRY(finish_runtime_config(*runtime.config, profiles.current.value_or(""),
                                   config_.runtime_mixed_port_override));
-        runtime.left_out_nodes = leave_out_nodes_(*runtime.config, profiles);
-        runtime.missing_geo_data = leave_out_geo_data_(*runtime.config);
+        runtime.whole = *runtime.config;
+        leave_out(runtime, profiles, {});
         // With some times as many, a question about its groups takes the core too long, and in the end all its memory.
         // Without a profile, nothing else could take the place of what is refused.
         constexpr std::size_t most_members = 50'000'000;
@@ -111,12 +118,11 @@ Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {
     return build_runtime_config(*config_.profiles.latest(), config_.core_config.latest()->config, wait);
 }
 
-void RuntimeGenerator::leave_out_refused_nodes() {
+void RuntimeGenerator::leave_out_anew(std::set<std::string_view> const& files) {
     auto const profiles = config_.profiles.latest();
     config_.runtime.draft_mut([&](IRuntime& runtime) {
-        if (!runtime.config) return;
-        auto names = leave_out_nodes_(*runtime.config, *profiles);
-        std::ranges::move(names, std::back_inserter(runtime.left_out_nodes));
+        leave_out(runtime, *profiles, files);
+        link_proxy_chain(runtime);
     });
 }
 

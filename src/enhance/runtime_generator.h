@@ -18,14 +18,15 @@ namespace tolmo {
 
 class RuntimeGenerator {
 public:
-    // Takes out what needs geo data that aren't there, and returns which.
-    using LeaveOutGeoData = std::set<std::string>(Mapping& config);
+    // Takes out what needs one of these files or geo data that aren't there, and returns which.
+    using LeaveOutGeoData = std::set<std::string>(Mapping& config, std::set<std::string_view> files);
     // Takes out the nodes of a subscription that the core refuses, and returns their names.
     using LeaveOutNodes = std::vector<std::string>(Mapping& config, IProfiles const& profiles);
 
     RuntimeGenerator(
         Config& config, EnhanceChain& chain,
-        std::function<LeaveOutGeoData> leave_out_geo_data = [](auto&) { return std::set<std::string>(); },
+        std::function<LeaveOutGeoData> leave_out_geo_data =
+            [](auto&, auto const&) { return std::set<std::string>(); },
         std::function<LeaveOutNodes> leave_out_nodes = [](auto&,
                                                           auto&) { return std::vector<std::string>(); })
         : config_(config),
@@ -41,9 +42,9 @@ public:
     // the base configuration has.
     Result<> build_runtime_config(IProfiles const& profiles, Mapping const& base, Wait const& wait);
     Result<> generate_runtime_config(Wait const& wait);
-    // For nodes that were found to be refused since the latest configuration was built. To build it again, the user's scripts
-    // would run again, and can give each node other values each time.
-    void leave_out_refused_nodes();
+    // Leaves out of the latest configuration what the core refuses by now, and what needs these files of geo data. To build it
+    // again, the user's scripts would run again, and can give each node other values each time.
+    void leave_out_anew(std::set<std::string_view> const& files);
 
     // What the core would run with if this list's current profile were in use. Its scripts' failures aren't reported.
     Result<std::string> preview(IProfiles const& profiles, Wait const& wait) const;
@@ -69,6 +70,8 @@ private:
     std::function<LeaveOutGeoData> const leave_out_geo_data_;
     std::function<LeaveOutNodes> const leave_out_nodes_;
 
+    void leave_out(IRuntime& runtime, IProfiles const& profiles,
+                   std::set<std::string_view> const& files) const;
     Result<IRuntime> build(EnhanceChain& chain, IProfiles const& profiles, Mapping const& base,
                            Wait const& wait) const;
 

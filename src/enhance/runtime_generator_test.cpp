@@ -47,7 +47,7 @@ TEST_F(Generator, BuildsWhatTheSettingsSay) {
 }
 
 TEST_F(Generator, RefusesWhatTakesTooLong) {
-    RuntimeGenerator slow(config, chain, [](Mapping const& config) {
+    RuntimeGenerator slow(config, chain, [](Mapping const& config, auto const&) {
         for (;;) (void)config.contains("mode");
         return std::set<std::string>();
     });

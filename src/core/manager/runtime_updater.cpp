@@ -1,11 +1,11 @@
 #include "core/manager/runtime_updater.h"
 
+#include "brask-tolmo-config-render/geo_conditions.h"
 #include "brask-tolmo-faults/fault.h"
 #include "config/profile_list.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/refused_documents.h"
 #include "core/runstate/run_state.h"
-#include "core/validate/geo_data_files.h"
 #include "core/validate/refused_nodes.h"
 #include "tracing-marlow/span.h"
 
@@ -60,16 +60,21 @@ Result<bool> RuntimeUpdater::update_core_after_refusal(Change const& change, Pro
     return apply_substitute(Substitutes::All, change, problem, wait);
 }
 
-Result<ValidationOutcome> RuntimeUpdater::build_and_try(
-    std::function<Result<ValidationOutcome>()> const& attempt, Wait const& wait) {
+Result<ValidationOutcome> RuntimeUpdater::build_and_try(Attempt const& attempt, Wait const& wait) {
     if (auto const built = needs_.generator.generate_runtime_config(wait); !built)
         return ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
+    return try_latest(attempt, {}, wait);
+}
+
+Result<ValidationOutcome> RuntimeUpdater::try_latest(Attempt const& attempt,
+                                                     std::set<std::string_view> const& without,
+                                                     Wait const& wait) {
     while (true) {
         auto outcome = TRY(attempt());
         bool const is_refused = std::holds_alternative<validation::Invalid>(outcome);
         if (!is_refused || !may_suit_other_values(why_unused(outcome)) || !find_refused_nodes(wait))
             return outcome;
-        needs_.generator.leave_out_refused_nodes();
+        needs_.generator.leave_out_anew(without);
     }
 }
 
@@ -82,8 +87,7 @@ bool RuntimeUpdater::find_refused_nodes(Wait const& wait) {
 
 Result<bool> RuntimeUpdater::apply_substitute(Substitutes allowed, Change const& change,
                                               ProfileProblem const& problem, Wait const& wait) {
-    auto const is_taken = [&]() -> Result<bool> { return TRY(apply_runtime_draft(change, wait)).is_valid(); };
-    return use_substitute(allowed, problem, is_taken, wait);
+    return use_substitute(allowed, problem, [&] { return apply_runtime_draft(change, wait); }, wait);
 }
 
 Result<> RuntimeUpdater::follow_settings(Change const& change, Wait const& wait) {
@@ -124,11 +128,12 @@ Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wai
 }
 
 Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& problem, Wait const& wait) {
-    auto const is_accepted = [&]() -> Result<bool> {
-        auto const outcome = check(wait);
-        return wait.ended() ? Result<bool>(wait.failure()) : outcome && outcome->is_valid();
+    auto const try_it = [&]() -> Result<ValidationOutcome> {
+        auto outcome = check(wait);
+        if (wait.ended()) return wait.failure();
+        return outcome ? outcome : ValidationOutcome::invalid(outcome.failure().message());
     };
-    if (!TRY(use_substitute(Substitutes::All, problem, is_accepted, wait)))
+    if (!TRY(use_substitute(Substitutes::All, problem, try_it, wait)))
         TRY(build_without_profile(problem, wait));
     TRY(needs_.generator.write_runtime_file());
     tell_of_unused_keys();
@@ -138,7 +143,7 @@ Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& p
 // In place of a refused configuration
 
 Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem const& problem,
-                                            Attempt const& is_usable, Wait const& wait) {
+                                            Attempt const& attempt, Wait const& wait) {
     auto& config = needs_.config;
     CurrentText const text(*config.profiles.latest());
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
@@ -155,7 +160,7 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
             for (auto const& base : bases) {
                 if (!std::exchange(is_new, true)) continue;  // it has just been refused
                 if (!TRY(build_substitute(substitute, problem, base.config, wait))) break;
-                if (!TRY(is_usable())) continue;
+                if (!TRY(try_latest(attempt, substitute.without, wait)).is_valid()) continue;
                 report_lost_values(base, config.documents);
                 if (substitute.text == Substitute::Newest) text.keep_as_accepted();
                 return true;
@@ -205,14 +210,10 @@ Result<bool> RuntimeUpdater::build_substitute(Substitute const& substitute, Prof
             runtime.profile_problem->kind = ProfileProblemKind::UpdateRefused;
         });
     if (substitute.without.empty()) return true;
-    auto config = TRY(needs_.generator.latest_config());
-    auto const left_out = leave_out_missing_geo_data(config, substitute.without);
-    needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
-        runtime.config = std::move(config);
-        runtime.missing_geo_data.insert(left_out.begin(), left_out.end());
-        runtime.geo_data_fault = problem.fault;
-    });
-    return !left_out.empty();
+    auto const missing = needs_.config.runtime.latest()->missing_geo_data.size();
+    needs_.generator.leave_out_anew(substitute.without);
+    needs_.config.runtime.draft_mut([&](IRuntime& runtime) { runtime.geo_data_fault = problem.fault; });
+    return needs_.config.runtime.latest()->missing_geo_data.size() > missing;
 }
 
 // Returns whether the profile can be read.

@@ -78,16 +78,17 @@ private:
     enum class Substitutes : std::uint8_t { OfNewestText, All };
     Result<ValidationOutcome> update_core_or_use(Substitutes substitutes, Change const& change,
                                                  Wait const& wait);
-    // Builds the configuration and tries it: once more if the core refuses nodes of a subscription, which are then left out.
-    Result<ValidationOutcome> build_and_try(std::function<Result<ValidationOutcome>()> const& attempt,
-                                            Wait const& wait);
+    using Attempt = std::function<Result<ValidationOutcome>()>;
+    Result<ValidationOutcome> build_and_try(Attempt const& attempt, Wait const& wait);
+    // Once more if the core refuses nodes of a subscription, which are then left out. `without` are files of geo data.
+    Result<ValidationOutcome> try_latest(Attempt const& attempt, std::set<std::string_view> const& without,
+                                         Wait const& wait);
     bool find_refused_nodes(Wait const& wait);
     void tell_of_unused_keys() const;
-    // Builds what may do in place of a refused configuration, the best first, until one `is_usable`.
-    using Attempt = std::function<Result<bool>()>;
+    // Builds what may do in place of a refused configuration, the best first, until one is taken.
     Result<bool> apply_substitute(Substitutes allowed, Change const& change, ProfileProblem const& problem,
                                   Wait const& wait);
-    Result<bool> use_substitute(Substitutes allowed, ProfileProblem const& problem, Attempt const& is_usable,
+    Result<bool> use_substitute(Substitutes allowed, ProfileProblem const& problem, Attempt const& attempt,
                                 Wait const& wait);
     struct Substitute {
         enum Text : std::uint8_t { Newest, Accepted } text;  // of the profile
