@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/ascii_lower.h"
+#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
@@ -18,7 +19,7 @@ namespace {
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
 // Names that aren't public: for the DNS settings, and as a condition. The data call them "private".
-constexpr std::string_view local_names = "*,+.lan,+.local,+.home.arpa,+.internal";
+constexpr std::string_view local_names[] = {"*", "+.home.arpa", "+.internal", "+.lan", "+.local"};
 constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$)";
 constexpr std::string_view has_no_address =
     "(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR6,::/0,no-resolve)))";
@@ -157,6 +158,7 @@ private:
                       {"exclude-type", "direct|reject|dns|rematch"},
                       {"url", "http://www.gstatic.com/generate_204"},
                       {"interval", 300}};
+        if (!last_resort && mapping_in(whole_["proxy-providers"]).empty()) last_resort = "REJECT";
         if (last_resort) group.set("empty-fallback", *last_resort);
         groups.append(std::move(group));
         config_.set("proxy-groups", groups);
@@ -191,21 +193,24 @@ private:
         replace(dns, "proxy-server-nameserver-policy", for_nodes);
 
         bool const has_direct = !list_in(dns["direct-nameserver"]).empty();
-        // Of several entries for a name, the core uses the last, so those of the profile come after this one.
-        Mapping left{{local_names, has_direct ? dns["direct-nameserver"] : direct_servers()}}, first = left;
-        bool const by_rules = core_boolean(dns["respect-rules"]).value_or(false);
+        auto for_local = has_direct ? dns["direct-nameserver"] : Value(direct_servers());
+        Mapping left, first;
         bool is_any_lost = false, has_asked_node = false;
         for (auto const& [name, servers] : mapping_in(dns["nameserver-policy"])) {
-            bool const is_lost = lacks_data(name);
-            is_any_lost |= is_lost;
-            has_asked_node |= is_lost && (by_rules || std::ranges::any_of(servers_in(servers), needs_node));
-            if (is_lost && !ascii_lower(text_in(name)).contains("private")) continue;
-            auto const& kept = is_lost ? Value(local_names) : name;
-            left.set(kept, servers);
-            if (!has_asked_node || is_lost) first.set(kept, servers);
+            if (lacks_data(name)) {
+                is_any_lost = true;
+                has_asked_node |= std::ranges::any_of(servers_in(servers), needs_node);
+                if (ascii_lower(text_in(name)).contains("private")) for_local = servers;
+                continue;
+            }
+            left.set(name, servers);
+            bool const is_local = std::ranges::any_of(
+                local_names, [&](auto one) { return one != "*" && text_in(name).ends_with(one.substr(1)); });
+            if (!has_asked_node || is_local) first.set(name, servers);
         }
         if (!lacks_data_for_second_servers(dns) && !is_any_lost) return dns;
 
+        for (auto* policy : {&left, &first}) add_local_names(*policy, for_local);
         for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
         dns.set("nameserver-policy", has_nodes_ ? first : left);
         if (!has_nodes_) return dns;
@@ -215,8 +220,11 @@ private:
             dns.set("proxy-server-nameserver-policy", left);
         }
         if (!has_direct) {
-            // The core uses the first answer. Some of these may know only the nodes, and others may be blocked.
-            auto servers = by_rules && !own_for_nodes.empty() ? List() : direct_servers();
+            // The core uses the first answer. Some of these may know only the nodes, and others may be blocked, or meant to be
+            // asked through a node by the rules.
+            bool const by_rules =
+                core_boolean(dns["respect-rules"]).value_or(false) && !own_for_nodes.empty();
+            auto servers = by_rules ? List() : direct_servers();
             for (auto const& server : own_for_nodes) servers.append(server);
             dns.set("direct-nameserver", servers);
             dns.set("direct-nameserver-follow-policy", true);
@@ -224,6 +232,15 @@ private:
         dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in()),
                                        fmt::format("https://8.8.8.8/dns-query#{}", stand_in())));
         return dns;
+    }
+
+    // But for those for which the profile has servers.
+    static void add_local_names(Mapping& policy, Value const& servers) {
+        std::set<std::string_view> names(std::begin(local_names), std::end(local_names));
+        for (auto const& [key, _] : policy)
+            for (auto const name : std::views::split(text_in(key), ','))
+                names.erase(trimmed({name.begin(), name.end()}));
+        if (!names.empty()) policy.set(fmt::format("{}", fmt::join(names, ",")), servers);
     }
 
     // They are asked for certain names, and where the answer of the first ones lies abroad.

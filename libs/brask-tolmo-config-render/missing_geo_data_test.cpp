@@ -106,7 +106,7 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                         "{name: Until the geo data are there, type: url-test, hidden: true, proxies: [N],"
                         "include-all-providers: true,"
                         "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
-                        "interval: 300}]")["proxy-groups"]);
+                        "interval: 300, empty-fallback: REJECT}]")["proxy-groups"]);
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses}, {});
     EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
@@ -123,7 +123,7 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
 std::string dns_without_sites(std::string_view dns) {
     auto config = from_yaml(fmt::format("{}dns: {{{}}}", groups, dns));
     (void)leave_out_geo_data(config, {geo_data::sites}, {});
-    return replace_all(write_yaml(config["dns"]), "'*,+.lan,+.local,+.home.arpa,+.internal'", "LOCAL");
+    return replace_all(write_yaml(config["dns"]), "'*,+.home.arpa,+.internal,+.lan,+.local'", "LOCAL");
 }
 
 TEST(MissingGeoData, HaveNodesAskForNames) {
@@ -138,9 +138,9 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "nameserver: ['1.1.1.1#DIRECT&h3=true'], fallback: [5.5.5.5], prefer-h3: true,"
               "nameserver-policy: {'geosite:cn': 1.1.1.1, a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: "
               "5.5.5.5}",
-              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#DIRECT&h3=true'], a: 4.4.4.4},"
+              "NODE, nameserver-policy: {a: 4.4.4.4, LOCAL: ['1.1.1.1#DIRECT&h3=true']},"
               "proxy-server-nameserver: ['1.1.1.1#DIRECT&h3=true'],"
-              "proxy-server-nameserver-policy: {LOCAL: ['1.1.1.1#DIRECT&h3=true'], a: 4.4.4.4, d: 5.5.5.5},"
+              "proxy-server-nameserver-policy: {a: 4.4.4.4, d: 5.5.5.5, LOCAL: ['1.1.1.1#DIRECT&h3=true']},"
               "direct-nameserver: ['1.1.1.1#DIRECT&h3=true'], direct-nameserver-follow-policy: true"},
              {"the rules may lead to a node",
               "respect-rules: true, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
@@ -150,9 +150,16 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
              {"a server is a node's own",
               "nameserver: ['https://a/?b&c#h3=true&N'], direct-nameserver: [system],"
               "nameserver-policy: {a: 3.3.3.3, 'geosite:y': 'rcode://success', 'geosite:x': 1.1.1.1}",
-              "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system], a: 3.3.3.3},"
+              "NODE, direct-nameserver: [system], nameserver-policy: {a: 3.3.3.3, LOCAL: [system]},"
               "proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {LOCAL: [system], a: 3.3.3.3}"},
+              "proxy-server-nameserver-policy: {a: 3.3.3.3, LOCAL: [system]}"},
+             {"a router's names are local wherever they stand",
+              "nameserver: [1.1.1.1], direct-nameserver: [system],"
+              "nameserver-policy: {'geosite:x': '2.2.2.2#N', '+.lan': 3.3.3.3, '+.a.example': 4.4.4.4}",
+              "NODE, direct-nameserver: [system], nameserver-policy: {+.lan: 3.3.3.3,"
+              "'*,+.home.arpa,+.internal,+.local': [system]}, proxy-server-nameserver: [1.1.1.1],"
+              "proxy-server-nameserver-policy: {+.lan: 3.3.3.3, +.a.example: 4.4.4.4,"
+              "'*,+.home.arpa,+.internal,+.local': [system]}"},
              {"a server for nodes may know only them",
               "nameserver: [1.1.1.1], proxy-server-nameserver: [2.2.2.2], nameserver-policy: {'geosite:x': "
               "3.3.3.3}",
@@ -160,8 +167,8 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "direct-nameserver: [1.1.1.1, 2.2.2.2], direct-nameserver-follow-policy: true"},
              {"a list of private names",
               "nameserver: [1.1.1.1], nameserver-policy: {'geosite:cn,Private': system, a: 4.4.4.4}",
-              "NODE, nameserver-policy: {LOCAL: system, a: 4.4.4.4}, proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {LOCAL: system, a: 4.4.4.4},"
+              "NODE, nameserver-policy: {a: 4.4.4.4, LOCAL: system}, proxy-server-nameserver: [1.1.1.1],"
+              "proxy-server-nameserver-policy: {a: 4.4.4.4, LOCAL: system},"
               "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
              {"none is asked for these",
               "nameserver: [1.1.1.1], fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
