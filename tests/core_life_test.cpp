@@ -1657,6 +1657,17 @@ TEST_F(CoreLife, AMistakeInARuleCostsTheNewTextAndNotWhatNeedsGeoData) {
     EXPECT_EQ(rules(), before);
 }
 
+TEST_F(CoreLife, DoesWithoutGeoDataThatLackTheListsOfARuleAndOfARuleSet) {
+    home.write("geo-data/shared/GeoSite.dat", some_lists());
+    home.write("profiles/L1.yaml",
+               "geox-url: {geosite: ''}\n"
+               "rule-providers: {s: {type: inline, behavior: classical, payload: ['GEOSITE,newer']}}\n"
+               "rules: ['GEOSITE,new,DIRECT', 'RULE-SET,s,DIRECT', 'MATCH,REJECT']");
+    start();
+    EXPECT_EQ(state()["profileProblem"], Value());
+    EXPECT_EQ(program->call("get_runtime_config")["rules"], Value(List::of("MATCH,REJECT")));
+}
+
 TEST_F(CoreLife, SharedGeoDataGiveWayToThoseOfTheProfilesOwnAddress) {
     WebServer site({.body = some_lists() + "\n\5\n\3OWN"});
     home.write("geo-data/shared/GeoSite.dat", some_lists());

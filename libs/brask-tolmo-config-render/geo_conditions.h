@@ -25,8 +25,8 @@ std::string_view file_for(std::string_view type, std::string_view value, Mapping
 
 }  // namespace geo_data
 
-// For each condition of a rule, however deep it lies in others: its type in small letters, and its value up to the first bracket
-// or quote. Also for a name in the settings: "geosite:cn", "a.example,geosite:cn" or "rule-set:a,b".
+// For each condition of a rule, however deep it lies in others: its type in small letters, and its value up to the first
+// bracket, quote, comma or colon. Also for a name in the settings: "geosite:cn", "a.example,geosite:cn" or "rule-set:a,b".
 void for_each_condition(std::string_view rule,
                         std::function<void(std::string_view type, std::string_view value)> const& use);
 // What it gives for a value with this name.

@@ -177,7 +177,8 @@ private:
 
     // The names, and who is asked for them if an entry is lost:
     //
-    //     nameserver-policy          certain names: servers of the profile, up to the first lost entry that has asked through a node
+    //     nameserver-policy          certain names: servers of the profile, up to the first lost entry that has asked through a
+    //                                node
     //     proxy-server-nameserver    those of the nodes: servers of the profile, directly and by all entries that are left
     //     direct-nameserver          those of direct connections: servers of the profile, directly. By the answers of others, a
     //                                rule about addresses could connect a site directly, too
@@ -204,8 +205,9 @@ private:
                 continue;
             }
             left.set(name, servers);
-            bool const is_local = std::ranges::any_of(
-                local_names, [&](auto one) { return one != "*" && text_in(name).ends_with(one.substr(1)); });
+            bool const is_local = std::ranges::any_of(local_names, [&](auto one) {
+                return one != "*" && ascii_lower(text_in(name)).ends_with(one.substr(1));
+            });
             if (!has_asked_node || is_local) first.set(name, servers);
         }
         if (!lacks_data_for_second_servers(dns) && !is_any_lost) return dns;
@@ -236,10 +238,12 @@ private:
 
     // But for those for which the profile has servers.
     static void add_local_names(Mapping& policy, Value const& servers) {
-        std::set<std::string_view> names(std::begin(local_names), std::end(local_names));
+        std::set<std::string> names(std::begin(local_names), std::end(local_names));
         for (auto const& [key, _] : policy)
-            for (auto const name : std::views::split(text_in(key), ','))
-                names.erase(trimmed({name.begin(), name.end()}));
+            for (auto const part : std::views::split(text_in(key), ',')) {
+                auto const name = ascii_lower(trimmed({part.begin(), part.end()}));
+                names.erase(name.starts_with('.') ? "+" + name : name);
+            }
         if (!names.empty()) policy.set(fmt::format("{}", fmt::join(names, ",")), servers);
     }
 

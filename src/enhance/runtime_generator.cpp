@@ -118,12 +118,15 @@ Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {
     return build_runtime_config(*config_.profiles.latest(), config_.core_config.latest()->config, wait);
 }
 
-void RuntimeGenerator::leave_out_anew(std::set<std::string_view> const& files) {
-    auto const profiles = config_.profiles.latest();
-    config_.runtime.draft_mut([&](IRuntime& runtime) {
-        leave_out(runtime, *profiles, files);
+Result<> RuntimeGenerator::leave_out_anew(std::set<std::string_view> const& files, Wait const& wait) {
+    auto const leave_out_of_latest = [&]() -> Result<IRuntime> {
+        auto runtime = *config_.runtime.latest();
+        leave_out(runtime, *config_.profiles.latest(), files);
         link_proxy_chain(runtime);
-    });
+        return runtime;
+    };
+    config_.runtime.replace_draft(TRY(in_time(longest_build, wait, leave_out_of_latest)));
+    return {};
 }
 
 Result<Mapping> RuntimeGenerator::latest_config() const {

@@ -44,7 +44,7 @@ public:
     Result<> generate_runtime_config(Wait const& wait);
     // Leaves out of the latest configuration what the core refuses by now, and what needs these files of geo data. To build it
     // again, the user's scripts would run again, and can give each node other values each time.
-    void leave_out_anew(std::set<std::string_view> const& files);
+    Result<> leave_out_anew(std::set<std::string_view> const& files, Wait const& wait);
 
     // What the core would run with if this list's current profile were in use. Its scripts' failures aren't reported.
     Result<std::string> preview(IProfiles const& profiles, Wait const& wait) const;

@@ -55,7 +55,7 @@ Result<ValidationOutcome> RuntimeUpdater::update_core_or_use(Substitutes substit
 
 Result<bool> RuntimeUpdater::update_core_after_refusal(Change const& change, ProfileProblem const& problem,
                                                        Wait const& wait) {
-    if (may_suit_other_values(problem) && find_refused_nodes(wait))
+    if (may_suit_other_values(problem) && find_refused_nodes(Substitute::Newest, wait))
         return TRY(update_core_or_use(Substitutes::All, change, wait)).is_valid();
     return apply_substitute(Substitutes::All, change, problem, wait);
 }
@@ -63,26 +63,33 @@ Result<bool> RuntimeUpdater::update_core_after_refusal(Change const& change, Pro
 Result<ValidationOutcome> RuntimeUpdater::build_and_try(Attempt const& attempt, Wait const& wait) {
     if (auto const built = needs_.generator.generate_runtime_config(wait); !built)
         return ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
-    return try_latest(attempt, {}, wait);
+    return try_latest(attempt, {Substitute::Newest, {}}, wait);
 }
 
-Result<ValidationOutcome> RuntimeUpdater::try_latest(Attempt const& attempt,
-                                                     std::set<std::string_view> const& without,
+Result<ValidationOutcome> RuntimeUpdater::try_latest(Attempt const& attempt, Substitute const& built,
                                                      Wait const& wait) {
     while (true) {
         auto outcome = TRY(attempt());
         bool const is_refused = std::holds_alternative<validation::Invalid>(outcome);
-        if (!is_refused || !may_suit_other_values(why_unused(outcome)) || !find_refused_nodes(wait))
+        if (!is_refused || !may_suit_other_values(why_unused(outcome)) ||
+            !find_refused_nodes(built.text, wait))
             return outcome;
-        needs_.generator.leave_out_anew(without);
+        if (auto const left_out = needs_.generator.leave_out_anew(built.without, wait); !left_out)
+            return ValidationOutcome::invalid(left_out.failure().message(), fault_of(left_out.failure()));
     }
 }
 
-bool RuntimeUpdater::find_refused_nodes(Wait const& wait) {
+std::optional<IProfiles> RuntimeUpdater::profiles_with(Substitute::Text text) const {
+    auto const newest = needs_.config.profiles.latest();
+    return text == Substitute::Accepted ? with_accepted_text(*newest) : std::optional(*newest);
+}
+
+bool RuntimeUpdater::find_refused_nodes(Substitute::Text text, Wait const& wait) {
     auto const& config = needs_.config;
-    return needs_.refused_nodes.find(config.runtime.latest()->config.value_or(Mapping()),
-                                     needs_.generator.nodes_of_subscription(*config.profiles.latest()),
-                                     needs_.validator, wait);
+    return needs_.refused_nodes.find(
+        config.runtime.latest()->config.value_or(Mapping()),
+        needs_.generator.nodes_of_subscription(profiles_with(text).value_or(IProfiles())), needs_.validator,
+        wait);
 }
 
 Result<bool> RuntimeUpdater::apply_substitute(Substitutes allowed, Change const& change,
@@ -160,7 +167,7 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
             for (auto const& base : bases) {
                 if (!std::exchange(is_new, true)) continue;  // it has just been refused
                 if (!TRY(build_substitute(substitute, problem, base.config, wait))) break;
-                if (!TRY(try_latest(attempt, substitute.without, wait)).is_valid()) continue;
+                if (!TRY(try_latest(attempt, substitute, wait)).is_valid()) continue;
                 report_lost_values(base, config.documents);
                 if (substitute.text == Substitute::Newest) text.keep_as_accepted();
                 return true;
@@ -200,20 +207,19 @@ std::vector<RuntimeUpdater::Substitute> RuntimeUpdater::substitutes_for(ProfileP
 
 Result<bool> RuntimeUpdater::build_substitute(Substitute const& substitute, ProfileProblem const& problem,
                                               Mapping const& base, Wait const& wait) {
-    auto const newest = needs_.config.profiles.latest();
-    auto const accepted =
-        substitute.text == Substitute::Accepted ? with_accepted_text(*newest) : std::optional(*newest);
-    if (!accepted || !TRY(build(*accepted, base, wait))) return false;
+    auto const profiles = profiles_with(substitute.text);
+    if (!profiles || !TRY(build(*profiles, base, wait))) return false;
     if (substitute.text == Substitute::Accepted)
         needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
             runtime.profile_problem = problem;
             runtime.profile_problem->kind = ProfileProblemKind::UpdateRefused;
         });
     if (substitute.without.empty()) return true;
-    auto const missing = needs_.config.runtime.latest()->missing_geo_data.size();
-    needs_.generator.leave_out_anew(substitute.without);
+    auto const before = needs_.config.runtime.latest()->config;
+    auto const left_out = needs_.generator.leave_out_anew(substitute.without, wait);
+    if (wait.ended()) return wait.failure();
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) { runtime.geo_data_fault = problem.fault; });
-    return needs_.config.runtime.latest()->missing_geo_data.size() > missing;
+    return left_out && needs_.config.runtime.latest()->config != before;
 }
 
 // Returns whether the profile can be read.

@@ -78,22 +78,22 @@ private:
     enum class Substitutes : std::uint8_t { OfNewestText, All };
     Result<ValidationOutcome> update_core_or_use(Substitutes substitutes, Change const& change,
                                                  Wait const& wait);
+    struct Substitute {
+        enum Text : std::uint8_t { Newest, Accepted } text;  // of the profile
+        std::set<std::string_view> without;                  // these files of geo data
+    };
+    std::optional<IProfiles> profiles_with(Substitute::Text text) const;  // none without an accepted text
     using Attempt = std::function<Result<ValidationOutcome>()>;
     Result<ValidationOutcome> build_and_try(Attempt const& attempt, Wait const& wait);
-    // Once more if the core refuses nodes of a subscription, which are then left out. `without` are files of geo data.
-    Result<ValidationOutcome> try_latest(Attempt const& attempt, std::set<std::string_view> const& without,
-                                         Wait const& wait);
-    bool find_refused_nodes(Wait const& wait);
+    // Tries what was built last, and once more if the core refuses nodes of a subscription, which are then left out.
+    Result<ValidationOutcome> try_latest(Attempt const& attempt, Substitute const& built, Wait const& wait);
+    bool find_refused_nodes(Substitute::Text text, Wait const& wait);
     void tell_of_unused_keys() const;
     // Builds what may do in place of a refused configuration, the best first, until one is taken.
     Result<bool> apply_substitute(Substitutes allowed, Change const& change, ProfileProblem const& problem,
                                   Wait const& wait);
     Result<bool> use_substitute(Substitutes allowed, ProfileProblem const& problem, Attempt const& attempt,
                                 Wait const& wait);
-    struct Substitute {
-        enum Text : std::uint8_t { Newest, Accepted } text;  // of the profile
-        std::set<std::string_view> without;                  // these files of geo data
-    };
     static std::vector<Substitute> substitutes_for(ProfileProblem const& problem, Substitutes allowed);
     // Returns false if there is nothing of the kind.
     Result<bool> build_substitute(Substitute const& substitute, ProfileProblem const& problem,

@@ -31,7 +31,8 @@ std::optional<Mapping> core_keys_of_text(std::string_view yaml);
 // Without the folder "geo-data", a core runs only with a configuration that needs none. Then this says what is wrong.
 Result<> make_geo_data_folder();
 
-// Makes the folder in which the core checks a configuration with these geo data: the folder itself, with links to all else in the core's own.
+// Makes the folder in which the core checks a configuration with these geo data: the folder itself, with links to all else in
+// the core's own.
 Result<std::filesystem::path> prepare_home_for_check(std::string const& folder);
 
 // Gives the core's own folder the geo data for this configuration. A core that has run with others must have ended: it
