@@ -76,8 +76,11 @@ private:
 
     // Also what lacks it in a condition of a rule, or in a name of the settings: "geosite:cn".
     bool lacks_data(Value const& rule_or_name) {
+        auto const text = text_in(rule_or_name);
+        // Most rules are about single names or addresses, and a profile can have 50,000.
+        if ((text.starts_with("DOMAIN") || text.starts_with("IP-CIDR")) && !text.contains('(')) return false;
         bool is_lost = false;
-        for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
+        for_each_condition(text, [&](std::string_view type, std::string_view value) {
             is_lost |= lacks(geo_data::file_for(type, value, whole_)) ||
                        (type == "sub-rule" && sub_rules_are_lost_) ||
                        (type == "rule-set" && lost_sets_.contains(value));
