@@ -1,7 +1,8 @@
 // The nodes of subscriptions that this core refuses. It would refuse the whole configuration for one of them, so that is
 // built without them. Another core may take them.
 //
-//     if (refused_nodes.find(config, generator.nodes_of_subscription(profiles), validator, wait)) …build it again…
+//     if (refused_nodes.find(config, generator.nodes_of_subscription(profiles), validator, wait))
+//         TRY(generator.leave_out_anew({}, wait));
 //     runtime.left_out_nodes = refused_nodes.leave_out(config, profiles);
 #pragma once
 
