@@ -14,14 +14,12 @@ namespace tolmo {
 
 namespace {
 
-std::optional<Text> name_of(Value const& item) { return core_name(item.untagged()["name"].untagged()); }
-
 // The core makes the same group itself, but one that begins with DIRECT. None if the core would refuse it.
 std::optional<Mapping> make_global(Mapping const& config, ChosenNode const& chosen_node) {
     std::vector<Text> members{"DIRECT", "REJECT"};
     for (auto const key : {"proxies", "proxy-groups"})
         for (auto const& item : list_in(config[key])) {
-            auto name = name_of(item);
+            auto name = core_name_of(item);
             if (!name || *name == "GLOBAL") return std::nullopt;
             if (!is_stand_in_group(*name)) members.push_back(*std::move(name));
         }
@@ -48,7 +46,7 @@ void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node) {
     if (list)
         for (auto& group : list->edit()) {
             if (group.untagged()["type"].untagged() != "select") continue;
-            auto const name = name_of(group);
+            auto const name = core_name_of(group);
             auto const node = name ? chosen_node(*name) : std::nullopt;
             if (!node) continue;
             SelectorMembers const members{names_in(group.untagged()["proxies"]),

@@ -19,6 +19,8 @@ std::optional<Text> core_name(Value const& value) {
     return Text(std::string_view(digits.begin(), end));
 }
 
+std::optional<Text> core_name_of(Value const& item) { return core_name(item.untagged()["name"].untagged()); }
+
 std::optional<Text> core_key_name(Value const& key) {
     if (key.spelling()) return *key.spelling();
     return key.is_number() ? Text(write_json(key)) : core_name(key);

@@ -17,8 +17,6 @@ namespace {
 
 using Names = NameMap<bool>;  // whether anything still names the node
 
-std::optional<Text> name_of(Value const& item) { return core_name(item.untagged()["name"].untagged()); }
-
 // Marks what is named anywhere, as in "DOMAIN,a.example,HK 01", "https://dns.example#HK 01&h3=true" or a "dialer-proxy".
 void mark_named(Mapping const& config, Names& names) {
     std::vector<Value const*> open;
@@ -56,7 +54,7 @@ std::vector<Text> members_without(Names const& left_out, std::vector<Text> const
     auto const begins_with_node = [&](Text const& name) { return targets.begins_with_node(name); };
     auto rest = all;
     std::erase_if(rest, is_left_out);
-    if (auto const name = name_of(group); name && begins_with_node(*name)) return rest;
+    if (auto const name = core_name_of(group); name && begins_with_node(*name)) return rest;
     auto const preset = core_name(group["default-selected"].untagged());
     auto const first = preset && std::ranges::count(all, *preset) ? *preset : all.front();
     if (chooses_first(group) && !is_left_out(first)) return all;  // it begins with DIRECT by intention
@@ -125,8 +123,8 @@ void fill_empty_groups(Mapping& config, ForLists for_lists) {
     if (has_lists && for_lists == ForLists::AnyNode) {
         Targets const targets(config);
         for (auto const& one : list_in(config["proxies"]))
-            if (auto name = name_of(one); !node && name && targets.begins_with_node(*name) &&
-                                          one.untagged()["dialer-proxy"].untagged().is_null())
+            if (auto name = core_name_of(one); !node && name && targets.begins_with_node(*name) &&
+                                               one.untagged()["dialer-proxy"].untagged().is_null())
                 node = std::move(name);
     }
     auto const fallback_of = [&](Value const& group) {
@@ -148,10 +146,10 @@ bool leave_out_nodes(Mapping& config, std::set<std::size_t> const& places) {
     for (std::size_t i = 0; i < all.size(); ++i) {
         if (places.contains(i)) continue;
         kept.append(all[i]);
-        if (auto name = name_of(all[i])) kept_names[*std::move(name)];
+        if (auto name = core_name_of(all[i])) kept_names[*std::move(name)];
     }
     for (auto const place : places)
-        if (auto name = place < all.size() ? name_of(all[place]) : std::nullopt;
+        if (auto name = place < all.size() ? core_name_of(all[place]) : std::nullopt;
             name && !kept_names.contains(*name))
             left_out[*std::move(name)];
     auto rest = config;

@@ -11,6 +11,7 @@
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
 #include "data/core_boolean.h"
+#include "platform/address.h"
 
 namespace tolmo {
 
@@ -148,7 +149,7 @@ private:
         for (auto const& node : list_in(whole_["proxies"])) {
             auto const server = text_in(node.untagged()["server"]);
             bool const is_local = server == "localhost" || server == "::1" || server.starts_with("127.");
-            auto const name = core_name(node.untagged()["name"].untagged());
+            auto const name = core_name_of(node);
             if (name && !last_resort && (is_local || has_own_interface(node))) last_resort = name;
             if (name && !is_local) nodes.append(*name);
         }
@@ -208,10 +209,7 @@ private:
                 continue;
             }
             left.set(name, servers);
-            bool const is_local = std::ranges::any_of(local_names, [&](auto one) {
-                return one != "*" && ascii_lower(text_in(name)).ends_with(one.substr(1));
-            });
-            if (!has_asked_node || is_local) first.set(name, servers);
+            if (!has_asked_node || has_local_ending(ascii_lower(text_in(name)))) first.set(name, servers);
         }
         if (!lacks_data_for_second_servers(dns) && !is_any_lost) return dns;
 

@@ -48,29 +48,33 @@ constexpr std::string_view any_node = "";  // in place of members that aren't na
 void for_each_named(Value const& list, auto const& add) {
     if (auto const* items = list.untagged().list())
         for (auto const& item : *items)
-            if (auto name = core_name(item.untagged()["name"].untagged()))
-                add(*std::move(name), item.untagged());
+            if (auto name = core_name_of(item)) add(*std::move(name), item.untagged());
 }
 
-// What a group uses before the user chooses: one member, or any of them.
-std::vector<Text> first_members(Value const& group) {
+// What a group uses: one member, or any of them. Those from downloaded lists have no names yet.
+std::vector<Text> members_in_use(Value const& group, std::optional<Text> const& chosen) {
     auto members = names_in(group["proxies"]);
     auto const& type = group["type"].untagged();
     if (members.empty() || (type != "select" && type != "fallback")) return members;
-    return {node_of_selector({members}, std::nullopt, core_name(group["default-selected"].untagged()))};
+    auto node = node_of_selector({members, has_unnamed_members(group)}, chosen,
+                                 core_name(group["default-selected"].untagged()));
+    return std::ranges::count(members, node) > 0 ? std::vector{std::move(node)} : std::vector<Text>();
 }
 
 }  // namespace
 
 Targets::Targets(Mapping const& config) {
-    std::vector<Text> open{"GLOBAL", any_node};  // these lead to a node, and so do the groups that have them
     for_each_named(config["proxies"], [&](Text name, Value const& node) {
-        if (node["type"].untagged() == "rematch") open.push_back(name);  // applies all rules anew
+        if (node["type"].untagged() == "rematch") applying_rules_.push_back(name);
         if (leads_elsewhere(node)) nodes_[std::move(name)] = true;
     });
     for_each_named(config["proxy-groups"],
                    [&](Text name, Value const& group) { groups_[std::move(name)] = &group; });
+}
 
+NameMap<bool> Targets::leading_to_nodes() const {
+    auto open = applying_rules_;  // these lead to a node, and so do the groups that have them
+    open.insert(open.end(), {"GLOBAL", any_node});
     NameMap<std::vector<Text>> parents;
     for (auto const& [name, group] : groups_) {
         auto members = names_in((*group)["proxies"]);
@@ -85,12 +89,15 @@ Targets::Targets(Mapping const& config) {
         }
         if (has_node) open.push_back(name);
     }
+    NameMap<bool> leading;
     while (!open.empty()) {
         auto const name = std::move(open.back());
         open.pop_back();
-        if (std::exchange(leading_to_nodes_[name], true)) continue;
+        if (std::exchange(leading[name], true)) continue;
         if (auto const* more = parents.find(name)) open.insert(open.end(), more->begin(), more->end());
     }
+    for (auto const& [name, _] : nodes_) leading[name] = true;
+    return leading;
 }
 
 std::vector<Text> Targets::nodes() const {
@@ -99,11 +106,7 @@ std::vector<Text> Targets::nodes() const {
     return names;
 }
 
-bool Targets::leads_to_node(std::string_view name) const {
-    return nodes_.contains(name) || leading_to_nodes_.contains(name);
-}
-
-bool Targets::begins_with_node(Text const& target) const {
+bool Targets::begins_with_node(Text const& target, ChosenNode const& chosen_node) const {
     int steps = 0;
     bool has_node = false;
     NameMap<bool> followed;  // a set
@@ -111,12 +114,13 @@ bool Targets::begins_with_node(Text const& target) const {
         auto const name = std::move(open.back());
         open.pop_back();
         if (std::exchange(followed[name], true)) continue;
-        bool const is_node = nodes_.contains(name);
-        has_node |= is_node;
-        if (is_node) continue;
+        if (nodes_.contains(name)) {
+            has_node = true;
+            continue;
+        }
         auto const* group = groups_.find(name);
         if (!group || ++steps > 100) return false;
-        auto members = first_members(**group);
+        auto members = members_in_use(**group, chosen_node(name));
         if (members.empty() && !has_unnamed_members(**group)) return false;
         has_node |= members.empty();
         std::ranges::move(members, std::back_inserter(open));

@@ -1,7 +1,7 @@
 // The nodes and groups to which rules can lead.
 //
 //     Targets const targets(config);
-//     if (targets.leads_to_node("Auto")) …
+//     if (targets.begins_with_node("Auto")) …
 //
 // The core refuses groups that lead into each other in a circle, but these are looked at before it does.
 #pragma once
@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "brask-tolmo-config-render/selector_node.h"
 #include "data/name_map.h"
 #include "data/value.h"
 
@@ -16,19 +17,21 @@ namespace tolmo {
 
 class Targets {
 public:
-    // Looks at each member of each group once. Expects lowercase keys, and the configuration must outlast this.
+    // Expects lowercase keys, and the configuration must outlast this.
     explicit Targets(Mapping const& config);
 
     bool is_taken(std::string_view name) const { return nodes_.contains(name) || groups_.contains(name); }
     std::vector<Text> nodes() const;  // which lead elsewhere than a direct connection
 
-    // Whether this is such a node, or a group that may choose one.
-    bool leads_to_node(std::string_view name) const;
-    // Whether it uses one before the user chooses. False also for what takes long to follow.
-    bool begins_with_node(Text const& name) const;
+    // These, and the groups that may choose one, as a set. Looks at each member of each group once.
+    NameMap<bool> leading_to_nodes() const;
+    // Whether it uses one with these choices of the user's. False also for what takes long to follow.
+    bool begins_with_node(
+        Text const& name, ChosenNode const& chosen_node = [](auto) { return std::nullopt; }) const;
 
 private:
-    NameMap<bool> nodes_, leading_to_nodes_;  // sets
+    NameMap<bool> nodes_;               // a set
+    std::vector<Text> applying_rules_;  // nodes that apply all rules anew
     NameMap<Value const*> groups_;
 };
 

@@ -36,27 +36,27 @@ bool any_rule(Mapping const& config, auto const& matches) {
 
 bool leaves_nodes_unused(Mapping const& config) {
     if (!has_nodes(config)) return false;
-    Targets const targets(config);
+    auto const leading_to_nodes = Targets(config).leading_to_nodes();
     auto const uses_node = [&](Value const& line) {
         auto const rule = rule_in(line);
-        return rule.type != "SUB-RULE" && !rule.target.empty() && targets.leads_to_node(rule.target);
+        return rule.type != "SUB-RULE" && !rule.target.empty() && leading_to_nodes.contains(rule.target);
     };
     if (any_rule(config, uses_node)) return false;
     // The user's own profile may have ports that lead to a node without a rule.
     auto const has_node = [&](Value const& listener) {
         auto const name = core_name(listener.untagged()["proxy"].untagged());
-        return name && targets.leads_to_node(*name);
+        return name && leading_to_nodes.contains(*name);
     };
     return !any_in(config["listeners"], has_node) && !any_in(config["tunnels"], has_node);
 }
 
 NameMap<bool> rule_sets_for_nodes(Mapping const& config, bool rest_is_direct) {
-    Targets const targets(config);
+    auto const leading_to_nodes = Targets(config).leading_to_nodes();
     NameMap<bool> sets;
     any_rule(config, [&](Value const& line) {
         auto const rule = rule_in(line);
         if (rule.type == "RULE-SET") {
-            if (rest_is_direct && targets.leads_to_node(rule.target)) sets[rule.payload] = true;
+            if (rest_is_direct && leading_to_nodes.contains(rule.target)) sets[rule.payload] = true;
             return false;  // goes on with the next
         }
         bool counts = rest_is_direct;
@@ -83,7 +83,7 @@ namespace {
 
 // Whether a rule can lead to this group, and the user sees it.
 std::optional<Text> usable_target(Value const& group) {
-    auto const name = core_name(group.untagged()["name"].untagged());
+    auto const name = core_name_of(group);
     bool const is_hidden = core_boolean(group.untagged()["hidden"].untagged()).value_or(false);
     bool const is_usable = name && !name->empty() && !is_hidden && !name->view().contains(',') &&
                            trimmed(*name).size() == name->size();

@@ -69,6 +69,11 @@ bool is_local_address(IpAddress const& address) {
            IpPrefix::parse("::1/128")->holds(alone) || IpPrefix::parse("fc00::/7")->holds(alone);
 }
 
+bool has_local_ending(std::string_view name) {
+    constexpr std::string_view endings[] = {".home.arpa", ".internal", ".lan", ".local"};
+    return std::ranges::any_of(endings, [&](auto ending) { return name.ends_with(ending); });
+}
+
 std::optional<SocketAddress> SocketAddress::parse(std::string_view text) {
     auto colon = text.rfind(':');
     if (colon == std::string_view::npos) return std::nullopt;

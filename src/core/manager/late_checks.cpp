@@ -55,7 +55,7 @@ void LateChecks::finish_late_check(std::string const& yaml, std::string const& p
 // On a busy machine, the core can take long to tell of many groups. So each is asked about by itself.
 bool LateChecks::core_hangs_over_a_group(Mapping const& runtime, Wait const& wait) const {
     return std::ranges::any_of(list_in(runtime["proxy-groups"]), [&](Value const& group) {
-        auto const name = core_name(group.untagged()["name"].untagged()).value_or("");
+        auto const name = core_name_of(group).value_or("");
         auto const ask = [&](Attempt&) { return needs_.core.get_group_by_name(name, wait); };
         auto const answer = retry({.attempts = 4}, wait, ask);
         auto const fault = answer ? std::nullopt : fault_of(answer.failure());

@@ -21,7 +21,7 @@ void for_each_group(corelink::Groups const& groups, Mapping const& config, auto 
     for (auto const& group : groups.proxies)
         if (group.all) members[group.name] = &*group.all;
     for (auto const& group : list_in(config["proxy-groups"])) {
-        auto const name = core_name(group.untagged()["name"].untagged());
+        auto const name = core_name_of(group);
         if (auto const* found = name ? members.find(*name) : nullptr) look(group.untagged(), *name, **found);
     }
 }

@@ -28,8 +28,7 @@ GroupDefaults::GroupDefaults(Mapping config, std::map<Text, Text> chosen)
     auto const* groups = config_["proxy-groups"].untagged().list();
     for (auto const& group : groups ? *groups : List())
         if (auto node = core_name(group.untagged()["default-selected"].untagged()))
-            if (auto name = core_name(group.untagged()["name"].untagged()))
-                named_[*std::move(name)] = *std::move(node);
+            if (auto name = core_name_of(group)) named_[*std::move(name)] = *std::move(node);
 }
 
 std::optional<Text> GroupDefaults::of(Proxy const& group) const {
@@ -62,7 +61,7 @@ std::optional<Text> node_for_stand_in(Proxy const& stand_in, Groups const& group
     auto const* configured = config["proxy-groups"].untagged().list();
     for (bool const is_chosen : {true, false})
         for (auto const& group : configured ? *configured : List()) {
-            auto name = core_name(group.untagged()["name"].untagged());
+            auto name = core_name_of(group);
             if (!name || name == stand_in.name || chosen.contains(*name) != is_chosen) continue;
             // Each is followed once: the second time, it would lead to the same.
             while (name && !has.contains(*name)) {

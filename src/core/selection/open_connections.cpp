@@ -22,9 +22,6 @@ using corelink::ProxyType;
 // The core gives up on a connection that isn't there by then.
 constexpr auto longest_dial = std::chrono::seconds(5);
 
-// No public site has one of these.
-constexpr std::array<std::string_view, 4> endings_of_local_names{".lan", ".local", ".home.arpa", ".internal"};
-
 bool leads_to(Proxy const& group, Text const& member, std::string_view chosen_group) {
     if (group.now == member) return true;
     if (group.name == chosen_group) return false;
@@ -66,10 +63,7 @@ bool is_misrouted(Connection const& connection, Groups const& groups, std::strin
 bool is_local(Connection const& connection) {
     auto const& [host, remote, destination] = std::tie(
         connection.metadata.host, connection.metadata.remote_destination, connection.metadata.destination_ip);
-    bool const is_site = host.view().contains('.') && !IpAddress::parse(host) &&
-                         std::ranges::none_of(endings_of_local_names, [&](std::string_view ending) {
-                             return host.view().ends_with(ending);
-                         });
+    bool const is_site = host.view().contains('.') && !IpAddress::parse(host) && !has_local_ending(host);
     auto address = IpAddress::parse(remote);
     if (!address) address = IpAddress::parse(destination);  // of UDP
     return connection.chains.front() == "DIRECT" && !is_site && address && is_local_address(*address);

@@ -45,8 +45,8 @@ std::string digest_of(Value const& node) {
     return sha256_hex(write_json(own));
 }
 
-std::string name_of(Value const& node) {
-    auto const name = core_name(node.untagged()["name"].untagged());
+std::string shown_name(Value const& node) {
+    auto const name = core_name_of(node);
     return shortened(name.value_or(""), 50, 50);
 }
 
@@ -129,7 +129,7 @@ public:
     explicit Subscription(List const& nodes) {
         for (auto const& node : nodes) {
             digests_.insert(digest_of(node));
-            auto const name = core_name(node.untagged()["name"].untagged());
+            auto const name = core_name_of(node);
             if (name && by_name_.contains(*name))
                 repeated.push_back(*name);
             else if (name)
@@ -140,7 +140,7 @@ public:
     std::optional<Candidate> find(Value const& node) const {
         Candidate candidate{node, digest_of(node)};
         if (digests_.contains(candidate.digest)) return candidate;
-        auto const name = core_name(node.untagged()["name"].untagged());
+        auto const name = core_name_of(node);
         auto const* original = name ? by_name_.find(*name) : nullptr;
         if (!original) return std::nullopt;
         candidate.original = *original;
@@ -191,7 +191,7 @@ bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription
     int found = 0;
     for (auto const& node : refused)
         if (known.insert(node.digest).second && ++found <= most_names)
-            log_warn(category, "The core refuses the node {}: {}", name_of(node.node), *node.reason);
+            log_warn(category, "The core refuses the node {}: {}", shown_name(node.node), *node.reason);
     log_info(category, "It refuses {} of {} nodes", found, count);
     if (found > 0) save();
     return (found > 0 || repeats_name) && !limit.ended();
@@ -208,12 +208,12 @@ std::vector<std::string> RefusedNodes::leave_out(Mapping& config, IProfiles cons
         auto const& nodes = nodes_in(config);
         std::set<Text> taken;
         for (std::size_t i = 0; i < nodes.size() && !known.empty(); ++i) {
-            auto const name = core_name(nodes[i].untagged()["name"].untagged());
+            auto const name = core_name_of(nodes[i]);
             if (!known.contains(digest_of(nodes[i])) &&
                 (!name || taken.insert(*name).second || !known.contains(digest_of_name(*name))))
                 continue;
             places.insert(i);
-            if (std::ssize(names) < most_names) names.push_back(name_of(nodes[i]));
+            if (std::ssize(names) < most_names) names.push_back(shown_name(nodes[i]));
         }
     }
     if (!leave_out_nodes(config, places)) return {};
