@@ -1,5 +1,6 @@
 #include "app_services.h"
 
+#include "brask-tolmo-config-render/selector_node.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/selection/group_nodes.h"
 #include "platform/folders.h"
@@ -38,9 +39,10 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
     config.profiles.on_settled([this, on_settled] {
         if (!exiting) {
             auto const profiles = config.profiles.data();
+            auto const choices = profiles->chosen_nodes(profiles->current.value_or(""));
             GroupDefaults const defaults(config.runtime.data()->config.value_or(Mapping()));
             run_state.keep_lost_nodes([&](LostNode const& lost) {
-                auto const chosen = profiles->chosen_node(lost.group);
+                auto const chosen = node_in(choices, lost.group);
                 return (chosen ? chosen : defaults.named_for(lost.group)) == lost.node;
             });
         }

@@ -564,10 +564,19 @@ TEST_F(SubscriptionsTest, AreUsedWithoutNodesThatTheCoreRefuses) {
     EXPECT_EQ(nodes_in_use(), 1);
     EXPECT_EQ(program->call("take_left_out_nodes_notice"), Value());
 
+    // A node that the provider has mended is back.
+    auto const with = [](std::string node, std::string_view more) {
+        return node.insert(node.size() - 1, more);
+    };
+    update(with(good, ", udp: 'yes'") + ", " + node("bad", "aes-128-gcm"));
+    EXPECT_EQ(nodes_in_use(), 1);
+    update(good + ", " + node("bad", "aes-256-gcm"));
+    EXPECT_EQ(nodes_in_use(), 2);
+
     // What is left must have a node, and what the user adds isn't left out.
     update(bad);
     EXPECT_EQ(program->call("get_runtime_state")["profileProblem"]["kind"], Value("updateRefused"));
-    EXPECT_EQ(nodes_in_use(), 1);
+    EXPECT_EQ(nodes_in_use(), 2);
     update(good);
     auto const saved =
         program->call("save_profile_file",

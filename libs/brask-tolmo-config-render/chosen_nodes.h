@@ -2,7 +2,7 @@
 // first connection already goes the right way. The core's own memory would do for one profile only: it knows nodes by the
 // group's name alone.
 //
-//     begin_with_chosen_nodes(config, [&](std::string_view group) { return profiles.chosen_node(group); });
+//     begin_with_chosen_nodes(config, [&](auto group) { return node_in(chosen, group); });
 #pragma once
 
 #include "brask-tolmo-config-render/selector_node.h"

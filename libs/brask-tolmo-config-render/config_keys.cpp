@@ -83,9 +83,9 @@ constexpr KeyName group_names[] = {"name",
                                    "include-all-proxies",
                                    "include-all-providers",
                                    "interval"};
-constexpr KeyName provider_names[] = {"type",     "url",      "path",        "payload",
-                                      "override", "behavior", "health-check"};
-constexpr KeyName override_names[] = {"udp"}, check_names[] = {"interval"};
+constexpr KeyName provider_names[] = {"type",     "url",      "path",         "payload",
+                                      "override", "behavior", "health-check", "dialer-proxy"};
+constexpr KeyName override_names[] = {"udp", "dialer-proxy"}, check_names[] = {"interval"};
 constexpr ItemKeys node_keys{node_names, true}, group_keys{group_names}, provider_keys{provider_names},
     override_keys{override_names}, check_keys{check_names};
 

@@ -188,10 +188,14 @@ private:
     //                                rule about addresses could connect a site directly, too
     //     nameserver                 all others: public servers, through the stand-in group
     Mapping without_lost_names(Mapping dns) {
-        // In any other mode than the usual one, this list tells for which names no server is asked. Without it, for none.
-        auto const mode = text_in(dns["fake-ip-filter-mode"]);
-        if (remove_lost_names(dns, "fake-ip-filter") && !mode.empty() && mode != "blacklist")
-            for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) dns.remove_in_order(key);
+        if (auto const mode = text_in(dns["fake-ip-filter-mode"]); remove_lost_names(dns, "fake-ip-filter")) {
+            if (mode.empty() ||
+                mode == "blacklist")  // devices in the local network are reached by their addresses
+                for (auto const name : local_names)
+                    dns.edit("fake-ip-filter")->edit_untagged().list()->append(name);
+            else  // the list tells for which names no server is asked; without it, for none
+                for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) dns.remove_in_order(key);
+        }
         Mapping for_nodes;
         for (auto const& [name, servers] : mapping_in(dns["proxy-server-nameserver-policy"]))
             if (!lacks_data(name)) for_nodes.set(name, servers);
@@ -267,9 +271,15 @@ private:
                     servers.append(server);
         };
         add(whole_["dns"]["nameserver"]);
-        // Those for a list such as "geosite:cn" know all names, and those for a single name perhaps only that.
+        // Public ones that are reached encrypted may be blocked. Those for a list such as "geosite:cn" know all names, too, and
+        // those for private or single names perhaps only these.
+        bool const may_be_blocked = std::ranges::all_of(servers, [](Value const& server) {
+            return text_in(server).starts_with("https:") || text_in(server).starts_with("tls:");
+        });
         for (auto const& [name, given] : mapping_in(whole_["dns"]["nameserver-policy"]))
-            if (servers.empty() && ascii_lower(text_in(name)).starts_with("geosite:")) add(given);
+            if (auto const list = ascii_lower(text_in(name));
+                may_be_blocked && list.starts_with("geosite:") && list != "geosite:private")
+                add(given);
         return servers.empty() ? List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853") : servers;
     }
 

@@ -170,6 +170,12 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "NODE, nameserver-policy: {a: 4.4.4.4, LOCAL: system}, proxy-server-nameserver: [1.1.1.1],"
               "proxy-server-nameserver-policy: {a: 4.4.4.4, LOCAL: system},"
               "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
+             {"encrypted servers may be blocked",
+              "nameserver: ['https://1.1.1.1/dns-query'], proxy-server-nameserver: [3.3.3.3],"
+              "nameserver-policy: {'geosite:cn': 2.2.2.2, 'geosite:private': 4.4.4.4}",
+              "NODE, proxy-server-nameserver: [3.3.3.3], nameserver-policy: {LOCAL: 4.4.4.4},"
+              "direct-nameserver: ['https://1.1.1.1/dns-query', 2.2.2.2, 3.3.3.3],"
+              "direct-nameserver-follow-policy: true"},
              {"none is asked for these",
               "nameserver: [1.1.1.1], fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
               "nameserver: [1.1.1.1]"},
@@ -191,7 +197,8 @@ TEST(MissingGeoData, CostTheirSettingsAlone) {
              "{dns: {fake-ip-filter: ['geosite:cn', a], fallback: [1.1.1.1], nameserver: [2.2.2.2]},"
              "sniffer: {skip-domain: ['geosite:cn', b], skip-dst-address: ['geoip:cn']}, rules: "
              "['GEOIP,CN,a']}",
-             "{dns: {fake-ip-filter: [a], fallback: [1.1.1.1], nameserver: [2.2.2.2]},"
+             "{dns: {fake-ip-filter: [a, '*', +.home.arpa, +.internal, +.lan, +.local],"
+             "fallback: [1.1.1.1], nameserver: [2.2.2.2]},"
              "sniffer: {skip-domain: [b], skip-dst-address: ['geoip:cn']}, rules: ['GEOIP,CN,a']}"},
             {"nothing", "{geodata-mode: true, rules: [5]}", "{geodata-mode: true, rules: [5]}"},
         });

@@ -5,6 +5,7 @@
 
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/keys.h"
+#include "data/content.h"
 #include "data/core_boolean.h"
 
 namespace tolmo {
@@ -194,6 +195,8 @@ std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
     profile.remove_in_order("external-ui-url");
     // At an address that this machine doesn't have, the core would open no port. Many subscriptions just say "*".
     profile.remove_in_order("bind-address");
+    // It would let others in without the password that the user wants from them. This machine's own programs need none.
+    profile.remove_in_order("skip-auth-prefixes");
     std::vector<std::string> removed;
     for (auto const& [key, is_foreign, section] : foreign_keys) {
         auto const* inside = section.empty() ? &profile : profile[section].untagged().mapping();
@@ -213,6 +216,22 @@ std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
             if (auto* fields = provider.edit_untagged().mapping())
                 keep_from_keys(*fields, "payload", removed);
     return removed;
+}
+
+void keep_own_lists_from(Value const& providers_of_subscription, Mapping& config) {
+    for (auto const& [name, provider] : Mapping(mapping_in(config["proxy-providers"]))) {
+        auto const* found = mapping_in(providers_of_subscription).find(name);
+        if (!found || provider.untagged()["type"].untagged() != Value("file")) continue;
+        auto const& given = found->untagged();
+        auto changed = *provider.untagged().mapping();
+        auto const remove_from = [](Mapping& fields, Value const& given) {
+            if (fields["dialer-proxy"] == given["dialer-proxy"]) fields.remove_in_order("dialer-proxy");
+        };
+        remove_from(changed, given);
+        if (changed["override"].untagged().mapping())
+            remove_from(edit_section(changed, "override"), given["override"].untagged());
+        edit_section(config, "proxy-providers").set(name, std::move(changed));
+    }
 }
 
 }  // namespace tolmo

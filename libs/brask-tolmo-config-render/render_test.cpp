@@ -140,6 +140,7 @@ interface-name: lo
 routing-mark: 1
 geo-auto-update: true
 bind-address: eth0
+skip-auth-prefixes: [0.0.0.0/0]
 dns: {!t listen: ':53', listen-routing-mark: 1}
 ntp: {write-to-system: true, server: x}
 tls: {custom-certifactes: [x], certificate: y}
@@ -157,9 +158,10 @@ tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-U
                     "external-doh-server", "interface-name", "routing-mark",
                     "external-controller-routing-mark", "dns.listen-routing-mark", "ntp.write-to-system",
                     "tls.custom-certifactes", R"(tun: {"include-uid":[1],"Exclude-UID":[0],"new-key":"x"})"));
-    for (auto key : {"listeners", "tunnels", "iptables", "ss-config", "vmess-config", "tuic-server",
-                     "external-ui-name", "external-doh-server", "interface-name", "routing-mark",
-                     "external-controller-routing-mark", "geo-auto-update", "bind-address"})
+    for (auto key :
+         {"listeners", "tunnels", "iptables", "ss-config", "vmess-config", "tuic-server", "external-ui-name",
+          "external-doh-server", "interface-name", "routing-mark", "external-controller-routing-mark",
+          "geo-auto-update", "bind-address", "skip-auth-prefixes"})
         EXPECT_FALSE(result.config.contains(key)) << key;
     EXPECT_EQ(result.config["ntp"], Value(Mapping{{"server", "x"}}));
     EXPECT_EQ(result.config["tls"], Value(Mapping{{"certificate", "y"}}));
@@ -227,8 +229,8 @@ proxies:
 - {name: c, type: trojan, private-key: "-----BEGIN PRIVATE KEY-----\nMC4C", certificate: "-----BEGIN CERTIFICATE-----\nMIIB"}
 - {name: d, type: wireguard, private-key: eCtXsJZ27+4PbhDkHnB923tkUn2Gj59wZw5wFA75MnU=}
 proxy-providers:
-  mine: {Type: file, path: mine.yaml, override: {dialer-proxy: a}}
-  down: {type: http, url: u, path: list.yaml}
+  mine: {Type: file, path: mine.yaml, override: {Dialer-Proxy: a}}
+  down: {type: http, url: u, path: list.yaml, override: {dialer-proxy: a}}
   again: {type: file, path: list.yaml}
   given: {type: inline, Payload: [{name: e, type: ssh, private-key: id_rsa}]}
 rule-providers: {mine: {type: file, path: rules.yaml}}
@@ -261,8 +263,14 @@ proxy-groups:
     EXPECT_EQ(groups[0]["empty-fallback"], Value("REJECT")) << "else it would connect directly";
     EXPECT_TRUE(groups[1]["empty-fallback"].is_null());
 
-    inputs.profile.global_merge = merge_item("m", "proxy-providers: {mine: {path: mine.yaml}}");
-    EXPECT_EQ(path(render_config(inputs, Wait()), "proxy-providers", "mine"), Value("mine.yaml"));
+    // What the user adds isn't reached over the subscription's nodes, whatever names it has guessed.
+    inputs.profile.global_merge =
+        merge_item("m", "proxy-providers: {mine: {path: mine.yaml}, down: {type: file, path: mine.yaml}}");
+    result = render_config(inputs, Wait());
+    for (auto const name : {"mine", "down"}) {
+        EXPECT_EQ(path(result, "proxy-providers", name), Value("mine.yaml"));
+        EXPECT_EQ(result.config["proxy-providers"][name]["override"]["dialer-proxy"], Value()) << name;
+    }
 }
 
 TEST(Render, AGroupWithoutNodesDoesNotConnectDirectly) {

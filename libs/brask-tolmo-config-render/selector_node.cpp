@@ -20,6 +20,11 @@ Text node_of_selector(SelectorMembers const& members, std::optional<Text> const&
     return members.names.empty() ? Text() : members.names.front();
 }
 
+std::optional<Text> node_in(std::map<Text, Text> const& nodes, std::string_view group) {
+    auto const found = nodes.find(Text(group));
+    return found == nodes.end() ? std::nullopt : std::optional(found->second);
+}
+
 Text default_of_global(std::vector<Text> const& members, Mapping const& config,
                        ChosenNode const& chosen_node) {
     constexpr std::size_t most_groups = 20;  // to follow, since each may lead through many others

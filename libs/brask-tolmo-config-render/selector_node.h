@@ -1,10 +1,11 @@
 // Which member a group uses in which the user chooses ("select"). The core's file, the running core and all that looks at
 // a configuration follow this one rule.
 //
-//     node_of_selector({.names = {"DIRECT", "Tokyo"}}, profiles.chosen_node("Main"), "Tokyo")
+//     node_of_selector({.names = {"DIRECT", "Tokyo"}}, node_in(chosen, "Main"), "Tokyo")
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -24,6 +25,8 @@ Text node_of_selector(SelectorMembers const& members, std::optional<Text> const&
 
 // What the user has chosen in a group.
 using ChosenNode = std::function<std::optional<Text>(std::string_view group)>;
+// From all choices, by their groups.
+std::optional<Text> node_in(std::map<Text, Text> const& nodes, std::string_view group);
 
 // The default of the group GLOBAL: the first group that uses a node. The core itself begins with DIRECT, and the global mode
 // would then use no node at all.

@@ -57,13 +57,15 @@ Result<PrfItem const*> IProfiles::get_item(std::string_view uid) const {
 
 PrfItem const* IProfiles::current_item() const { return current ? find_item(items, *current) : nullptr; }
 
-std::optional<Text> IProfiles::chosen_node(std::string_view group) const {
-    auto const* item = current_item();
-    if (!item || !item->selected) return std::nullopt;
-    // Of several records for a group, the last one counts.
-    auto const record =
-        std::ranges::find(item->selected->rbegin(), item->selected->rend(), group, &PrfSelected::name);
-    return record == item->selected->rend() ? std::nullopt : record->now;
+std::map<Text, Text> IProfiles::chosen_nodes(std::string_view uid) const {
+    std::map<Text, Text> nodes;
+    auto const* item = find_item(items, uid);
+    if (item && item->selected)
+        for (auto const& [group, node] : *item->selected)
+            if (group)
+                nodes[*group] = node.value_or("");  // of several records for a group, the last one counts
+    std::erase_if(nodes, [](auto const& choice) { return choice.second.empty(); });
+    return nodes;
 }
 
 bool IProfiles::is_current_or_companion(std::string_view uid) const {

@@ -158,8 +158,9 @@ struct IProfiles {
     };
 
     Result<PrfItem const*> get_item(std::string_view uid) const;
-    PrfItem const* current_item() const;                            // null without one
-    std::optional<Text> chosen_node(std::string_view group) const;  // as the current profile remembers it
+    PrfItem const* current_item() const;  // null without one
+    // What the user has chosen in this profile, by the groups.
+    std::map<Text, Text> chosen_nodes(std::string_view uid) const;
     // Whether the core's configuration is built from this item.
     bool is_current_or_companion(std::string_view uid) const;
 

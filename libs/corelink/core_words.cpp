@@ -72,11 +72,15 @@ std::optional<Fault> missing_geo_data(std::string_view error, std::string_view r
                  {{"file", std::move(file)}, {"address", std::string(address.substr(0, address.find('"')))}}};
 }
 
-// `rules[0] […] error: … list other not found in geosite.dat`. The core takes the file whatever the case of its name.
+// `rules[0] […] error: … list other not found in geosite.dat`. With "geodata-loader: standard", the core doesn't name the file.
 std::string_view file_that_lacks_list(std::string_view refusal) {
-    auto const said = ascii_lower(refusal);
-    for (std::string_view const file : {"GeoSite.dat", "GeoIP.dat"})
-        if (said.ends_with(" not found in " + ascii_lower(file))) return file;
+    constexpr std::string_view nowhere = " not found";
+    auto const place = refusal.rfind(nowhere);
+    if (place == refusal.npos) return {};
+    auto const behind = ascii_lower(refusal.substr(place + nowhere.size()));
+    auto const before = refusal.substr(0, refusal.rfind(' ', place - 1));
+    if (behind == " in geosite.dat" || (behind.empty() && before.ends_with("list"))) return "GeoSite.dat";
+    if (behind == " in geoip.dat" || (behind.empty() && before.ends_with("country"))) return "GeoIP.dat";
     return {};
 }
 

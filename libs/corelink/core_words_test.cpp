@@ -35,6 +35,9 @@ level=error msg="can't download GeoSite.dat: no space left on device")",
          {CoreRejected,
           {{"said", "rules[0] [GEOSITE,x,G] error: list x not found in geosite.dat"},
            {"file", "GeoSite.dat"}}}},
+        {R"(level=error msg="rules[0] [GEOIP,x,G] error: country x not found")",
+         {CoreRejected,
+          {{"said", "rules[0] [GEOIP,x,G] error: country x not found"}, {"file", "GeoIP.dat"}}}},
         {"", {CoreRejected}},
     };
     for (auto const& [output, fault] : cases)

@@ -42,6 +42,7 @@ private:
     Reply reply_;
     curl_socket_t socket_ = CURL_SOCKET_BAD;
     std::uint64_t received_ = 0;
+    std::size_t head_size_ = 0;
     bool is_enough_ = false;          // the caller needs no body
     std::optional<Failure> refused_;  // why the peer or the body was refused
     std::exception_ptr thrown_;
@@ -150,6 +151,12 @@ Result<> Exchange::set_headers() {
 
 std::size_t Exchange::on_header(char* line, std::size_t, std::size_t size, void* self) {
     auto& exchange = *static_cast<Exchange*>(self);
+    // With HTTP/1.1, more headers can follow a body, and libcurl keeps them all.
+    constexpr std::size_t largest_head = 2 << 20;
+    if ((exchange.head_size_ += size) > largest_head) {
+        exchange.refused_ = NoReply{NoReply::Reason::too_large, "the response has too many headers"};
+        return CURL_WRITEFUNC_ERROR;
+    }
     auto const& wants_body = exchange.request_.wants_body;
     if (!wants_body || std::string_view(line, size) != "\r\n") return size;
     auto status = exchange.transfer_.get<long>(CURLINFO_RESPONSE_CODE);

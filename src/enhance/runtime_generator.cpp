@@ -151,9 +151,9 @@ Result<std::shared_ptr<std::string const>> RuntimeGenerator::render_runtime_yaml
 
 Result<fs::path> RuntimeGenerator::write_runtime_file(bool may_have_tun) {
     auto config = TRY(latest_config());
-    auto profiles = *config_.profiles.data();
-    profiles.current = config_.profiles.latest()->current;  // another one amid a switch
-    begin_with_chosen_nodes(config, std::bind_front(&IProfiles::chosen_node, &profiles));
+    auto const current = config_.profiles.latest()->current;  // another one amid a switch
+    auto const chosen = config_.profiles.data()->chosen_nodes(current.value_or(""));
+    begin_with_chosen_nodes(config, [&](auto group) { return node_in(chosen, group); });
     if (!may_have_tun && config["tun"]["enable"] != Value(false)) config = without_tun(std::move(config));
     auto const file = TRY(runtime_config_path());
     std::unique_lock lock(mutex_);

@@ -20,6 +20,8 @@ ProfileProblem why_unused(ValidationOutcome const& outcome) {
 
 namespace {
 
+constexpr auto longest_search = std::chrono::seconds(10);
+
 Mapping groups_in(Mapping const& config) {
     Mapping groups;
     for (auto const key : {"proxy-groups", "proxies", "proxy-providers"}) groups.set(key, config[key]);
@@ -149,36 +151,50 @@ Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& p
 
 // In place of a refused configuration
 
-Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem const& problem,
+Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem problem,
                                             Attempt const& attempt, Wait const& wait) {
     auto& config = needs_.config;
     CurrentText const text(*config.profiles.latest());
+    bool const is_refused = may_suit_other_values(problem);
+    // Each attempt can take the core long. Then only the text counts that it has accepted before.
+    Wait const limit(wait, longest_search);
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
-    if (may_suit_other_values(problem)) {
+    if (is_refused) {
         auto const refused = config.runtime.latest()->config.value_or(Mapping());
         for (auto const& profile : {refused, Mapping()}) {
             auto usable =
-                without_refused_values(*config.core_config.latest(), profile, needs_.validator, wait);
+                without_refused_values(*config.core_config.latest(), profile, needs_.validator, limit);
             if (usable.config != bases.back().config) bases.push_back(std::move(usable));
         }
     }
-    auto const try_all = [&](bool is_new) -> Result<bool> {
-        for (auto const& substitute : substitutes_for(problem, allowed))
-            for (auto const& base : bases) {
-                if (!std::exchange(is_new, true)) continue;  // it has just been refused
-                if (!TRY(build_substitute(substitute, problem, base.config, wait))) break;
-                if (!TRY(try_latest(attempt, substitute, wait)).is_valid()) continue;
+    auto const try_with = [&](std::span<UsableBase const> some,
+                              Substitute const& substitute) -> Result<bool> {
+        bool const is_newest = substitute.text == Substitute::Newest;
+        for (auto const& base : some) {
+            if (limit.ended() && (is_newest || &base != &bases.back())) continue;
+            if (!TRY(build_substitute(substitute, problem, base.config, wait))) return false;
+            auto const outcome = TRY(try_latest(attempt, substitute, limit));
+            if (outcome.is_valid()) {
                 report_lost_values(base, config.documents);
-                if (substitute.text == Substitute::Newest) text.keep_as_accepted();
+                if (is_newest) text.keep_as_accepted();
                 return true;
             }
+            // A wrong value in the base configuration can have hidden it.
+            if (is_newest && substitute.without.empty()) problem = why_unused(outcome);
+        }
+        return false;
+    };
+    auto const try_all = [&](std::span<UsableBase const> for_newest) -> Result<bool> {
+        if (is_refused && TRY(try_with(for_newest, {Substitute::Newest, {}}))) return true;
+        for (auto const& substitute : substitutes_for(problem, allowed))
+            if (TRY(try_with(bases, substitute))) return true;
         return false;
     };
     // The user's DNS settings stay on if any text suits them. They may also name a list that the geo data lack.
-    if (TRY(try_all(!may_suit_other_values(problem)))) return true;
-    return may_suit_other_values(problem) && allowed == Substitutes::All &&
+    if (TRY(try_all(std::span(bases).subspan(1)))) return true;  // the first has just been refused
+    return is_refused && allowed == Substitutes::All && !limit.ended() &&
                    turn_refused_dns_override_off(config, needs_.validator, wait)
-               ? try_all(true)
+               ? try_all(bases)
                : false;
 }
 
@@ -190,7 +206,6 @@ std::vector<RuntimeUpdater::Substitute> RuntimeUpdater::substitutes_for(ProfileP
     auto const values = problem.fault.value_or(Fault()).values;
     auto const incomplete = values.find("file");  // mostly, one file lacks a list
     std::vector<Substitute> substitutes;
-    if (is_refused) substitutes.push_back({Newest, {}});
     if (is_refused && incomplete != values.end()) {
         if (auto const file = all.find(incomplete->second); file != all.end())
             substitutes.push_back({Newest, {*file}});

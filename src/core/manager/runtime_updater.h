@@ -92,8 +92,9 @@ private:
     // Builds what may do in place of a refused configuration, the best first, until one is taken.
     Result<bool> apply_substitute(Substitutes allowed, Change const& change, ProfileProblem const& problem,
                                   Wait const& wait);
-    Result<bool> use_substitute(Substitutes allowed, ProfileProblem const& problem, Attempt const& attempt,
+    Result<bool> use_substitute(Substitutes allowed, ProfileProblem problem, Attempt const& attempt,
                                 Wait const& wait);
+    // Beside the newest text as it is.
     static std::vector<Substitute> substitutes_for(ProfileProblem const& problem, Substitutes allowed);
     // Returns false if there is nothing of the kind.
     Result<bool> build_substitute(Substitute const& substitute, ProfileProblem const& problem,

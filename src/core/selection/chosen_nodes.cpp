@@ -8,6 +8,7 @@
 
 #include "base/parallel.h"
 #include "brask-tolmo-config-render/missing_geo_data.h"
+#include "brask-tolmo-config-render/selector_node.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
@@ -50,21 +51,6 @@ bool set_choice(std::optional<std::vector<PrfSelected>>& selected, std::string_v
         records.push_back({group, node});
     selected = records.empty() ? std::nullopt : std::optional(std::move(records));
     return true;
-}
-
-// By the groups. Without a profile there are none.
-std::map<Text, Text> choices_of(IProfiles const& profiles, Text const& uid) {
-    std::map<Text, Text> choices;
-    auto const item = profiles.get_item(uid);
-    if (item && (*item)->selected)
-        for (auto const& [group, node] : *(*item)->selected)
-            if (group && !node.value_or("").empty()) choices[*group] = *node;
-    return choices;
-}
-
-std::optional<Text> node_in(std::map<Text, Text> const& nodes, Text const& group) {
-    auto const found = nodes.find(group);
-    return found == nodes.end() ? std::nullopt : std::optional(found->second);
 }
 
 }  // namespace
@@ -170,7 +156,7 @@ void ChosenNodes::keep_choices_of_panels(Wait const& wait) {
         bool const is_settled = !load.profile.empty() && told_for_ == load && core_has_loaded(soon);
         auto const groups = is_settled ? TRY(needs_.core.get_groups(soon)) : corelink::Groups();
         bool const has_begun_anew = is_settled && id_of_load(soon) != told_id_;
-        auto const choices = choices_of(profiles, load.profile);
+        auto const choices = profiles.chosen_nodes(load.profile);
         // Amid a switch, the latest configuration is the next profile's.
         GroupDefaults const defaults(needs_.config.runtime.data()->config.value_or(Mapping()), choices);
         bool has_changed = false;
@@ -228,7 +214,7 @@ void ChosenNodes::look(Wait const& wait) {
 // result of this one, and has_dropped() reads it there.
 void ChosenNodes::test_dropped_nodes(Wait const& wait) const {
     auto const profiles = needs_.config.profiles.data();
-    for (auto const& [group, node] : choices_of(*profiles, profiles->current.value_or(""))) {
+    for (auto const& [group, node] : profiles->chosen_nodes(profiles->current.value_or(""))) {
         if (!is_fallback(group)) continue;
         auto const now = needs_.core.get_proxy_by_name(group, wait);
         // With an "expected-status", the group may refuse a node that answers, and would take this for a test of its own.
@@ -273,7 +259,7 @@ std::optional<corelink::Groups> ChosenNodes::tell_groups(Edits const&, Wait cons
         Result<> told = {};
     };
     std::vector<Order> orders;
-    auto choices = choices_of(*needs_.config.profiles.data(), load.profile);
+    auto choices = needs_.config.profiles.data()->chosen_nodes(load.profile);
     auto const config = runtime->config.value_or(Mapping());
     for (auto const& group : groups->proxies)
         if (is_stand_in_group(group.name))
@@ -343,8 +329,9 @@ Result<> ChosenNodes::tell(std::string_view group, std::string_view node, Wait c
 
 void ChosenNodes::report_lost_nodes(corelink::Groups const& groups) {
     auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
-    auto lost = find_lost_nodes(choices_of(*needs_.config.profiles.data(), told_for_.profile), groups, config,
-                                needs_.config.core_config.latest()->get_mode().value_or("rule").view());
+    auto lost =
+        find_lost_nodes(needs_.config.profiles.data()->chosen_nodes(told_for_.profile), groups, config,
+                        needs_.config.core_config.latest()->get_mode().value_or("rule").view());
     if (lost != needs_.run_state.snapshot_run_state().lost_nodes)
         for (auto const& [group, node, used] : lost)
             log_warn(category, "the group {} has no node {} any more and uses {}", group, node, used);

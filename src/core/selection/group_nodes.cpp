@@ -33,10 +33,7 @@ GroupDefaults::GroupDefaults(Mapping config, std::map<Text, Text> chosen)
 
 std::optional<Text> GroupDefaults::of(Proxy const& group) const {
     if (group.name != "GLOBAL") return named_for(group.name);
-    return default_of_global(*group.all, config_, [&](std::string_view name) {
-        auto const choice = chosen_.find(Text(name));
-        return choice == chosen_.end() ? std::nullopt : std::optional(choice->second);
-    });
+    return default_of_global(*group.all, config_, [&](auto name) { return node_in(chosen_, name); });
 }
 
 std::optional<Text> GroupDefaults::named_for(std::string_view group) const {

@@ -36,14 +36,8 @@ struct Saved {
     static constexpr auto fields = std::array{field<&Saved::core>("core"), field<&Saved::nodes>("nodes")};
 };
 
-// Tells a node from all others, without what the program itself changes in it.
-std::string digest_of(Value const& node) {
-    auto const* keys = node.untagged().mapping();
-    if (!keys) return sha256_hex(write_json(node));
-    auto own = *keys;
-    for (std::string_view const key : {"udp", "alpn", "dialer-proxy", "state-dir"}) own.remove_in_order(key);
-    return sha256_hex(write_json(own));
-}
+// Of all that the core looks at in a node. With any other value, it may accept it.
+std::string digest_of(Value const& node) { return sha256_hex(write_json(node)); }
 
 std::string shown_name(Value const& node) {
     auto const name = core_name_of(node);
@@ -62,7 +56,7 @@ List const& nodes_in(Mapping const& config) {
 struct Candidate {
     Value node;
     std::string digest;                      // of the node as the configuration has it
-    std::optional<Value> original = {};      // as the subscription has it, if the user has changed it
+    Value original = {};                     // as the subscription has it
     std::optional<std::string> reason = {};  // why the core refuses it
 };
 
@@ -95,7 +89,10 @@ public:
         }
         auto const outcome =
             validator_.check_aside(write_core_yaml(Mapping{{"proxies", named}}), wait_, LogLevel::Debug);
-        if (!outcome || !std::holds_alternative<validation::Invalid>(*outcome)) return std::nullopt;
+        auto const* refusal = outcome ? std::get_if<validation::Invalid>(&*outcome) : nullptr;
+        bool const was_killed =
+            refusal && refusal->kind == ValidationErrorKind::ProcessTerminated && !refusal->fault;
+        if (!refusal || was_killed) return std::nullopt;
         auto const fault = outcome->fault();
         auto const said = fault->values.find("said");
         return said == fault->values.end() ? outcome->text() : said->second;
@@ -109,13 +106,22 @@ private:
             auto const place = corelink::refused_node_in(*refusal);
             if (nodes.size() == 1 || (place && *place < nodes.size())) {
                 auto const refused = nodes.size() == 1 ? 0 : *place;
-                nodes[refused].reason = refusal->substr(place ? refusal->find(": ") + 2 : 0);
+                if (refuses_original_of(nodes[refused]))
+                    nodes[refused].reason = refusal->substr(place ? refusal->find(": ") + 2 : 0);
                 nodes = nodes.subspan(refused + 1);
             } else {  // it has crashed, for example
                 run(nodes.first(nodes.size() / 2));
                 nodes = nodes.subspan(nodes.size() / 2);
             }
         }
+    }
+
+    // What it refuses only since the user has changed it stays an error.
+    bool refuses_original_of(Candidate const& node) const {
+        auto original = node.original;
+        if (auto* keys = original.edit_untagged().mapping()) keys->set("udp", true);  // as the program does
+        Candidate const alone{node.original, node.digest};
+        return original == node.node || refusal_of({&alone, 1});
     }
 
     Validator const& validator_;
@@ -128,29 +134,22 @@ class Subscription {
 public:
     explicit Subscription(List const& nodes) {
         for (auto const& node : nodes) {
-            digests_.insert(digest_of(node));
-            auto const name = core_name_of(node);
-            if (name && by_name_.contains(*name))
-                repeated.push_back(*name);
-            else if (name)
-                by_name_[*name] = node;
+            auto const name = core_name_of(node).value_or("");
+            if (!by_name_.contains(name))
+                by_name_[name] = node;
+            else if (!name.empty())
+                repeated.push_back(name);
         }
     }
 
     std::optional<Candidate> find(Value const& node) const {
-        Candidate candidate{node, digest_of(node)};
-        if (digests_.contains(candidate.digest)) return candidate;
-        auto const name = core_name_of(node);
-        auto const* original = name ? by_name_.find(*name) : nullptr;
-        if (!original) return std::nullopt;
-        candidate.original = *original;
-        return candidate;
+        auto const* original = by_name_.find(core_name_of(node).value_or(""));
+        return original ? std::optional(Candidate{node, digest_of(node), *original}) : std::nullopt;
     }
 
     std::vector<Text> repeated;  // names
 
 private:
-    std::set<std::string> digests_;
     NameMap<Value> by_name_;
 };
 
@@ -176,14 +175,7 @@ bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription
     if (nodes.empty() || !search.refusal_of(nodes)) return repeats_name;
     log_info(category, "The core refuses nodes of the profile, so it is asked about each of them");
     auto const count = nodes.size();
-    std::vector<Candidate> refused, originals;
-    for (auto& node : search.refused_of(std::move(nodes)))
-        if (node.original)
-            originals.push_back({*node.original, node.digest});
-        else
-            refused.push_back(std::move(node));
-    // Nodes that are refused only since the user has changed them stay an error.
-    std::ranges::move(search.refused_of(std::move(originals)), std::back_inserter(refused));
+    auto const refused = search.refused_of(std::move(nodes));
 
     std::lock_guard guard(mutex_);
     auto& known = known_for_this_core();

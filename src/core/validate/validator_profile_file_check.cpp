@@ -123,7 +123,7 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
         return check_yaml_syntax(file);
     }
     needs_.prepare_files(wait);
-    auto const check_by_core = [&](std::string_view text) -> Result<ValidationOutcome> {
+    auto const check_text = [&](std::string_view text) -> Result<ValidationOutcome> {
         auto config = core_keys_of_text(text);
         if (config && !leave_out_missing_geo_data(*config).empty()) {
             auto const outcome = TRY(check_aside(write_core_yaml(*config), wait));
@@ -133,6 +133,17 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
         auto const home =
             TRY(prepare_home_for_check(geo_data_folder(config.value_or(Mapping{{"geox-url", Value()}}))));
         return with_line(run_core_config_check(file, home, wait));
+    };
+    auto const check_by_core = [&](std::string_view text) -> Result<ValidationOutcome> {
+        auto const outcome = TRY(check_text(text));
+        // The profile is used without a list that the geo data lack, too.
+        auto const values = outcome.fault().value_or(Fault()).values;
+        auto config = core_keys_of_text(text);
+        if (auto const incomplete = values.find("file"); config && incomplete != values.end()) {
+            leave_out_missing_geo_data(*config, {incomplete->second});
+            if (TRY(check_aside(write_core_yaml(*config), wait)).is_valid()) return ValidationOutcome();
+        }
+        return outcome;
     };
 
     if (has_extension(file, ".js")) return check_script_syntax(file, wait);
