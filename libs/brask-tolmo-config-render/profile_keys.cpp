@@ -224,6 +224,7 @@ void keep_own_lists_from(Value const& providers_of_subscription, Mapping& config
         if (!found || provider.untagged()["type"].untagged() != Value("file")) continue;
         auto const& given = found->untagged();
         auto changed = *provider.untagged().mapping();
+        if (changed["type"] == given["type"] && changed["path"] == given["path"]) continue;
         auto const remove_from = [](Mapping& fields, Value const& given) {
             if (fields["dialer-proxy"] == given["dialer-proxy"]) fields.remove_in_order("dialer-proxy");
         };

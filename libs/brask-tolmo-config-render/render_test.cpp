@@ -231,7 +231,7 @@ proxies:
 proxy-providers:
   mine: {Type: file, path: mine.yaml, override: {Dialer-Proxy: a}}
   down: {type: http, url: u, path: list.yaml, override: {dialer-proxy: a}}
-  again: {type: file, path: list.yaml}
+  again: {type: file, path: list.yaml, dialer-proxy: a}
   given: {type: inline, Payload: [{name: e, type: ssh, private-key: id_rsa}]}
 rule-providers: {mine: {type: file, path: rules.yaml}}
 proxy-groups:
@@ -271,6 +271,7 @@ proxy-groups:
         EXPECT_EQ(path(result, "proxy-providers", name), Value("mine.yaml"));
         EXPECT_EQ(result.config["proxy-providers"][name]["override"]["dialer-proxy"], Value()) << name;
     }
+    EXPECT_EQ(result.config["proxy-providers"]["again"]["dialer-proxy"], Value("a")) << "its own list";
 }
 
 TEST(Render, AGroupWithoutNodesDoesNotConnectDirectly) {

@@ -138,12 +138,11 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
         auto const outcome = TRY(check_text(text));
         // The profile is used without a list that the geo data lack, too.
         auto const values = outcome.fault().value_or(Fault()).values;
-        auto config = core_keys_of_text(text);
-        if (auto const incomplete = values.find("file"); config && incomplete != values.end()) {
-            leave_out_missing_geo_data(*config, {incomplete->second});
-            if (TRY(check_aside(write_core_yaml(*config), wait)).is_valid()) return ValidationOutcome();
-        }
-        return outcome;
+        auto const incomplete = values.find("file");
+        auto config = incomplete == values.end() ? std::nullopt : core_keys_of_text(text);
+        if (!config) return outcome;
+        leave_out_missing_geo_data(*config, {incomplete->second});
+        return TRY(check_aside(write_core_yaml(*config), wait)).is_valid() ? ValidationOutcome() : outcome;
     };
 
     if (has_extension(file, ".js")) return check_script_syntax(file, wait);
