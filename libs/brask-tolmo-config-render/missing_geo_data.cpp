@@ -5,13 +5,11 @@
 #include <utility>
 
 #include "base/ascii_lower.h"
-#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-config-render/missing_geo_names.h"
 #include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
-#include "data/core_boolean.h"
-#include "platform/address.h"
 
 namespace tolmo {
 
@@ -19,24 +17,10 @@ namespace {
 
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
-// Names that aren't public: for the DNS settings, and as a condition. The data call them "private".
-constexpr std::string_view local_names[] = {"*", "+.home.arpa", "+.internal", "+.lan", "+.local"};
+// Names that aren't public. The data call them "private".
 constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$)";
 constexpr std::string_view has_no_address =
     "(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR6,::/0,no-resolve)))";
-
-// Whether a name server is asked through a group or node: "https://a.example#h3=true&Main". "#DIRECT" is none.
-bool needs_node(Value const& server) {
-    auto const text = text_in(server);
-    auto const options = text.substr(std::min(text.find('#'), text.size()));
-    return std::ranges::any_of(std::views::split(options.substr(options.empty() ? 0 : 1), '&'),
-                               [](auto const part) {
-                                   std::string_view const option(part.begin(), part.end());
-                                   return !option.empty() && !option.contains('=') && option != "DIRECT";
-                               });
-}
-
-List servers_in(Value const& given) { return given.list() ? *given.list() : List::of(given); }
 
 class GeoDataRemoval {
 public:
@@ -57,14 +41,18 @@ public:
         for (auto const& [_, rules] : sub_rules)
             for (auto const& rule : list_in(rules)) sub_rules_are_lost_ |= lacks_data(rule);
         for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules));
+        auto const lacks_data = std::bind_front(&GeoDataRemoval::lacks_data, this);
+        std::function<std::string_view()> through_nodes;
+        if (has_nodes_) through_nodes = std::bind_front(&GeoDataRemoval::stand_in, this);
+        auto const dns = without_lost_names(mapping_in(whole_["dns"]), lacks_data, through_nodes);
         auto sniffer = mapping_in(whole_["sniffer"]);
         for (auto const key : {"force-domain", "skip-domain", "skip-src-address", "skip-dst-address"})
-            remove_lost_names(sniffer, key);
+            remove_lost_names(sniffer, key, lacks_data);
 
         replace(config_, "rule-providers", sets);
         replace(config_, "sub-rules", sub_rules);
         replace(config_, "rules", without_lost_rules(list_in(whole_["rules"])));
-        replace(config_, "dns", without_lost_names(mapping_in(whole_["dns"])));
+        replace(config_, "dns", dns);
         replace(config_, "sniffer", sniffer);
         if (!left_out_.empty()) config = config_;
         return std::move(left_out_);
@@ -167,120 +155,6 @@ private:
         groups.append(std::move(group));
         config_.set("proxy-groups", groups);
         return stand_in_name;
-    }
-
-    // Names
-
-    bool remove_lost_names(Mapping& settings, std::string_view key) {
-        auto names = list_in(settings[key]);
-        if (std::erase_if(names.edit(), [&](Value const& name) { return lacks_data(name); }) == 0)
-            return false;
-        settings.set(key, names);
-        return true;
-    }
-
-    // The names, and who is asked for them if an entry is lost:
-    //
-    //     nameserver-policy          certain names: servers of the profile, up to the first lost entry that has asked through a
-    //                                node
-    //     proxy-server-nameserver    those of the nodes: servers of the profile, directly and by all entries that are left
-    //     direct-nameserver          those of direct connections: servers of the profile, directly. By the answers of others, a
-    //                                rule about addresses could connect a site directly, too
-    //     nameserver                 all others: public servers, through the stand-in group
-    Mapping without_lost_names(Mapping dns) {
-        if (auto const mode = text_in(dns["fake-ip-filter-mode"]); remove_lost_names(dns, "fake-ip-filter")) {
-            if (mode.empty() ||
-                mode == "blacklist")  // devices in the local network are reached by their addresses
-                for (auto const name : local_names)
-                    dns.edit("fake-ip-filter")->edit_untagged().list()->append(name);
-            else  // the list tells for which names no server is asked; without it, for none
-                for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) dns.remove_in_order(key);
-        }
-        Mapping for_nodes;
-        for (auto const& [name, servers] : mapping_in(dns["proxy-server-nameserver-policy"]))
-            if (!lacks_data(name)) for_nodes.set(name, servers);
-        replace(dns, "proxy-server-nameserver-policy", for_nodes);
-
-        bool const has_direct = !list_in(dns["direct-nameserver"]).empty();
-        auto for_local = has_direct ? dns["direct-nameserver"] : Value(direct_servers());
-        Mapping left, first;
-        bool is_any_lost = false, has_asked_node = false;
-        for (auto const& [name, servers] : mapping_in(dns["nameserver-policy"])) {
-            if (lacks_data(name)) {
-                is_any_lost = true;
-                has_asked_node |= std::ranges::any_of(servers_in(servers), needs_node);
-                if (ascii_lower(text_in(name)).contains("private")) for_local = servers;
-                continue;
-            }
-            left.set(name, servers);
-            if (!has_asked_node || has_local_ending(ascii_lower(text_in(name)))) first.set(name, servers);
-        }
-        if (!lacks_data_for_second_servers(dns) && !is_any_lost) return dns;
-
-        for (auto* policy : {&left, &first}) add_local_names(*policy, for_local);
-        for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
-        dns.set("nameserver-policy", has_nodes_ ? first : left);
-        if (!has_nodes_) return dns;
-        auto const own_for_nodes = list_in(dns["proxy-server-nameserver"]);
-        if (own_for_nodes.empty()) {
-            dns.set("proxy-server-nameserver", direct_servers());
-            dns.set("proxy-server-nameserver-policy", left);
-        }
-        if (!has_direct) {
-            // The core uses the first answer. Some of these may know only the nodes, and others may be blocked, or meant to be
-            // asked through a node by the rules.
-            bool const by_rules =
-                core_boolean(dns["respect-rules"]).value_or(false) && !own_for_nodes.empty();
-            auto servers = by_rules ? List() : direct_servers();
-            for (auto const& server : own_for_nodes) servers.append(server);
-            dns.set("direct-nameserver", servers);
-            dns.set("direct-nameserver-follow-policy", true);
-        }
-        dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in()),
-                                       fmt::format("https://8.8.8.8/dns-query#{}", stand_in())));
-        return dns;
-    }
-
-    // But for those for which the profile has servers.
-    static void add_local_names(Mapping& policy, Value const& servers) {
-        std::set<std::string> names(std::begin(local_names), std::end(local_names));
-        for (auto const& [key, _] : policy)
-            for (auto const part : std::views::split(text_in(key), ',')) {
-                auto const name = ascii_lower(trimmed({part.begin(), part.end()}));
-                names.erase(name.starts_with('.') ? "+" + name : name);
-            }
-        if (!names.empty()) policy.set(fmt::format("{}", fmt::join(names, ",")), servers);
-    }
-
-    // They are asked for certain names, and where the answer of the first ones lies abroad.
-    bool lacks_data_for_second_servers(Mapping const& dns) {
-        if (list_in(dns["fallback"]).empty()) return false;
-        auto const& filter = dns["fallback-filter"].untagged();
-        bool const needs_addresses = core_boolean(filter["geoip"]).value_or(true);
-        return (needs_addresses && lacks(geo_data::file_for("geoip", "", whole_))) |
-               (!list_in(filter["geosite"]).empty() && lacks(geo_data::sites));
-    }
-
-    // Those of the profile that aren't asked through a node, or else the core's own.
-    List direct_servers() const {
-        List servers;
-        auto const add = [&](Value const& given) {
-            for (auto const& server : servers_in(given))
-                if (auto const text = text_in(server);
-                    !text.empty() && !text.starts_with("rcode:") && !needs_node(server))
-                    servers.append(server);
-        };
-        add(whole_["dns"]["nameserver"]);
-        // Public ones that are reached encrypted may be blocked. Those for a list such as "geosite:cn" know all names, too, and
-        // those for private or single names perhaps only these.
-        bool const may_be_blocked = std::ranges::all_of(servers, [](Value const& server) {
-            return text_in(server).starts_with("https:") || text_in(server).starts_with("tls:");
-        });
-        for (auto const& [name, given] : mapping_in(whole_["dns"]["nameserver-policy"]))
-            if (auto const list = ascii_lower(text_in(name));
-                may_be_blocked && list.starts_with("geosite:") && list != "geosite:private")
-                add(given);
-        return servers.empty() ? List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853") : servers;
     }
 
     Mapping config_;

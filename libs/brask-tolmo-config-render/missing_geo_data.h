@@ -8,8 +8,7 @@
 // Passed over is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node. Lost entries of the sniffer and
 // of "fake-ip-filter" cost no rules, though another rule of the profile may then meet a connection.
 //
-// In the same way, the servers for certain names ("dns") count up to the first lost entry that may have asked through a node.
-// For all other names but local ones, those of nodes and those of direct connections, the stand-in group asks.
+// The settings for names follow the same rule (missing_geo_names.h).
 #pragma once
 
 #include <map>
