@@ -2,7 +2,9 @@
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/merge.h"
+#include "data/content.h"
 #include "data/json.h"
 
 namespace tolmo {
@@ -52,8 +54,20 @@ Value restore_unchanged(Value returned, Value const& sent, Value const& before) 
     return returned;
 }
 
+// Scripts look for words in them, and a script that fails at `name: 2024` leaves the profile without what it does.
+Mapping with_names_as_texts(Mapping config) {
+    auto const is_number = [](Value const& item) { return item.untagged()["name"].untagged().is_number(); };
+    for (auto const section : {"proxies", "proxy-groups"}) {
+        if (std::ranges::none_of(list_in(config[section]), is_number)) continue;
+        for (auto& item : config.edit(section)->edit_untagged().list()->edit())
+            if (auto const name = core_name_of(item); name && is_number(item))
+                item.edit_untagged().mapping()->set("name", *name);
+    }
+    return config;
+}
+
 Result<Value> script_input(Mapping const& config) {
-    return with_long_numbers_as_texts(TRY(json_form(config)));
+    return with_long_numbers_as_texts(TRY(json_form(with_names_as_texts(config))));
 }
 
 std::vector<ScriptLogEntry> run_script_item(std::string const& script, Mapping& config,

@@ -30,8 +30,10 @@ bool needs_node(Value const& server) {
 
 List servers_in(Value const& given) { return given.list() ? *given.list() : List::of(given); }
 
+enum class NamesOf : std::uint8_t { Nodes, Sites };
+
 // Those of the profile that aren't asked through a node, or else the core's own.
-List direct_servers(Mapping const& dns) {
+List direct_servers(Mapping const& dns, NamesOf names) {
     List servers;
     auto const add = [&](Value const& given) {
         for (auto const& server : servers_in(given))
@@ -40,14 +42,16 @@ List direct_servers(Mapping const& dns) {
                 servers.append(server);
     };
     add(dns["nameserver"]);
-    // Public ones that are reached encrypted may be blocked. Those for a list such as "geosite:cn" know all names, too, and
-    // those for private or single names perhaps only these.
-    bool const may_be_blocked = std::ranges::all_of(servers, [](Value const& server) {
+    // Those for a list such as "geosite:cn" know all names, too, but those for private or single names perhaps only these. They
+    // may give wrong addresses for the nodes, and for sites, the others may be blocked if they are reached encrypted.
+    auto const is_encrypted = [](Value const& server) {
         return text_in(server).starts_with("https:") || text_in(server).starts_with("tls:");
-    });
+    };
+    bool const are_needed =
+        servers.empty() || (names == NamesOf::Sites && std::ranges::all_of(servers, is_encrypted));
     for (auto const& [name, given] : mapping_in(dns["nameserver-policy"]))
         if (auto const list = ascii_lower(text_in(name));
-            may_be_blocked && list.starts_with("geosite:") && list != "geosite:private")
+            are_needed && list.starts_with("geosite:") && list != "geosite:private")
             add(given);
     return servers.empty() ? List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853") : servers;
 }
@@ -100,7 +104,8 @@ Mapping without_lost_names(Mapping dns, LacksData const& lacks_data,
 
     auto const own_for_nodes = list_in(dns["proxy-server-nameserver"]);
     auto const own_for_direct = list_in(dns["direct-nameserver"]);
-    auto const direct = direct_servers(dns);
+    auto const for_nodes_of_profile = direct_servers(dns, NamesOf::Nodes);
+    auto const direct = direct_servers(dns, NamesOf::Sites);
     Value for_local = own_for_direct.empty() ? direct : own_for_direct;
     Mapping left, first;
     bool is_any_lost = false, has_asked_node = false;
@@ -122,7 +127,7 @@ Mapping without_lost_names(Mapping dns, LacksData const& lacks_data,
     dns.set("nameserver-policy", stand_in ? first : left);
     if (!stand_in) return dns;
     if (own_for_nodes.empty()) {
-        dns.set("proxy-server-nameserver", direct);
+        dns.set("proxy-server-nameserver", for_nodes_of_profile);
         dns.set("proxy-server-nameserver-policy", left);
     }
     if (own_for_direct.empty()) {

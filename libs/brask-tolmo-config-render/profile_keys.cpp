@@ -184,6 +184,13 @@ void keep_from_keys(Mapping& parent, std::string_view list, std::vector<std::str
     removed.push_back(fmt::format("{}.private-key", list));
 }
 
+Mapping without_equal(Mapping const& own, Mapping const& given) {
+    Mapping rest;
+    for (auto const& [key, value] : own)
+        if (auto const* other = given.find(key); !other || *other != value) rest.set(key, value);
+    return rest;
+}
+
 }  // namespace
 
 std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
@@ -197,6 +204,9 @@ std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
     profile.remove_in_order("bind-address");
     // It would let others in without the password that the user wants from them. This machine's own programs need none.
     profile.remove_in_order("skip-auth-prefixes");
+    // The core remembers which name its DNS port has told for an address, and a later profile's connections to that address
+    // would go by this name. TUN mode needs no such port.
+    if (profile["dns"].untagged().mapping()) edit_section(profile, "dns").remove_in_order("listen");
     std::vector<std::string> removed;
     for (auto const& [key, is_foreign, section] : foreign_keys) {
         auto const* inside = section.empty() ? &profile : profile[section].untagged().mapping();
@@ -218,20 +228,22 @@ std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
     return removed;
 }
 
-void keep_own_lists_from(Value const& providers_of_subscription, Mapping& config) {
+void keep_own_lists_from(Mapping const& subscription, Mapping& config) {
     for (auto const& [name, provider] : Mapping(mapping_in(config["proxy-providers"]))) {
-        auto const* found = mapping_in(providers_of_subscription).find(name);
-        if (!found || provider.untagged()["type"].untagged() != Value("file")) continue;
-        auto const& given = found->untagged();
-        auto changed = *provider.untagged().mapping();
-        if (changed["type"] == given["type"] && changed["path"] == given["path"]) continue;
-        auto const remove_from = [](Mapping& fields, Value const& given) {
-            if (fields["dialer-proxy"] == given["dialer-proxy"]) fields.remove_in_order("dialer-proxy");
-        };
-        remove_from(changed, given);
-        if (changed["override"].untagged().mapping())
-            remove_from(edit_section(changed, "override"), given["override"].untagged());
-        edit_section(config, "proxy-providers").set(name, std::move(changed));
+        auto const* found = mapping_in(subscription["proxy-providers"]).find(name);
+        if (!found || !provider.untagged().mapping()) continue;
+        auto const& given = mapping_in(*found);
+        auto own = mapping_in(provider);
+        auto const is_same = [&](auto key) { return own[key] == given[key]; };
+        if (is_same("type") && is_same("path") && is_same("url")) continue;
+        for (auto const key : {"override", "dialer-proxy", "proxy", "header"}) {
+            auto rest = without_equal(mapping_in(own[key]), mapping_in(given[key]));
+            if (is_same(key))
+                own.remove_in_order(key);
+            else if (own[key].untagged().mapping())
+                own.set(key, std::move(rest));
+        }
+        edit_section(config, "proxy-providers").set(name, std::move(own));
     }
 }
 

@@ -144,7 +144,7 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     auto const* own_rules = config["rules"].untagged().list();
     bool const lacks_rules = profile.is_subscription && (!own_rules || own_rules->empty());
     if (profile.is_subscription) result.left_out_keys = remove_foreign_profile_keys(config);
-    auto const providers = config["proxy-providers"];
+    auto const subscription = profile.is_subscription ? config : Mapping();
     apply_seq_edits(config, profile);
     result.present_keys = top_level_keys(config);
 
@@ -165,7 +165,7 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     result.discarded_keys = collect_discarded_keys(guard, guard.own, snapshot_guarded_keys(guard, config));
     restore_guarded_keys(guard, config);
     spell_item_keys(config);
-    if (profile.is_subscription) keep_own_lists_from(providers, config);
+    keep_own_lists_from(subscription, config);
 
     if (inputs.enable_tun_mode) make_tun_work(config, result.left_out_keys);
     ensure_tun_mtu(config);

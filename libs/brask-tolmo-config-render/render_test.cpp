@@ -166,7 +166,7 @@ tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-U
     EXPECT_EQ(result.config["ntp"], Value(Mapping{{"server", "x"}}));
     EXPECT_EQ(result.config["tls"], Value(Mapping{{"certificate", "y"}}));
     EXPECT_EQ(result.config["tun"], Value(Mapping{{"enable", false}, {"mtu", 1400}}));
-    EXPECT_EQ(result.config["dns"], Value(Mapping{{"listen", "127.0.0.1:53"}}));
+    EXPECT_EQ(result.config["dns"], Value(Mapping()));
 
     inputs.profile.is_subscription = false;
     auto const own = render_config(inputs, Wait());
@@ -230,7 +230,7 @@ proxies:
 - {name: d, type: wireguard, private-key: eCtXsJZ27+4PbhDkHnB923tkUn2Gj59wZw5wFA75MnU=}
 proxy-providers:
   mine: {Type: file, path: mine.yaml, override: {Dialer-Proxy: a}}
-  down: {type: http, url: u, path: list.yaml, override: {dialer-proxy: a}}
+  down: {type: http, url: u, path: list.yaml, override: {dialer-proxy: a, skip-cert-verify: true}}
   again: {type: file, path: list.yaml, dialer-proxy: a}
   given: {type: inline, Payload: [{name: e, type: ssh, private-key: id_rsa}]}
 rule-providers: {mine: {type: file, path: rules.yaml}}
@@ -269,7 +269,7 @@ proxy-groups:
     result = render_config(inputs, Wait());
     for (auto const name : {"mine", "down"}) {
         EXPECT_EQ(path(result, "proxy-providers", name), Value("mine.yaml"));
-        EXPECT_EQ(result.config["proxy-providers"][name]["override"]["dialer-proxy"], Value()) << name;
+        EXPECT_EQ(result.config["proxy-providers"][name]["override"], Value(Mapping{{"udp", true}})) << name;
     }
     EXPECT_EQ(result.config["proxy-providers"]["again"]["dialer-proxy"], Value("a")) << "its own list";
 }
@@ -308,6 +308,16 @@ TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
     inputs.enable_tun_mode = true;
     inputs.profile.config = from_yaml("{sniffer: {enable: false}}");
     EXPECT_EQ(render_config(inputs, Wait()).config["sniffer"], from_yaml("{enable: false}"));
+}
+
+TEST(Render, ScriptsFindWordsInNamesThatAreNumbers) {
+    RenderInputs inputs;
+    inputs.profile.config = from_yaml("proxies: [{name: 2024, type: ss}, {name: a, type: ss}]");
+    inputs.profile.profile_script =
+        script_item("s", "config.proxies = config.proxies.filter(one => one.name.includes('20'))");
+    auto const nodes = render_config(std::move(inputs), Wait()).config["proxies"];
+    EXPECT_EQ(nodes.list()->size(), 1u);
+    EXPECT_EQ((*nodes.list())[0]["name"], Value(2024));
 }
 
 TEST(Render, ScriptsLeaveWhatTheyDoNotChangeAsItWasWritten) {

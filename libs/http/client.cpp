@@ -151,9 +151,9 @@ Result<> Exchange::set_headers() {
 
 std::size_t Exchange::on_header(char* line, std::size_t, std::size_t size, void* self) {
     auto& exchange = *static_cast<Exchange*>(self);
-    // With HTTP/1.1, more headers can follow a body, and libcurl keeps them all.
-    constexpr std::size_t largest_head = 2 << 20;
-    if ((exchange.head_size_ += size) > largest_head) {
+    // With HTTP/1.1, more headers can follow a body. libcurl keeps them all, and to list many short ones takes it long.
+    constexpr std::size_t largest_head = 2 << 20, cost_of_line = 500;
+    if ((exchange.head_size_ += size + cost_of_line) > largest_head) {
         exchange.refused_ = NoReply{NoReply::Reason::too_large, "the response has too many headers"};
         return CURL_WRITEFUNC_ERROR;
     }

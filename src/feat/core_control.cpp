@@ -73,11 +73,11 @@ Result<> CoreControl::restart_core_after_change(Wait const& wait, std::string_vi
 }
 
 Result<> CoreControl::start_anew(Change& change, std::string_view reason, Wait const& wait) {
-    // What kept the profile out may have passed, and geo data that it needs may be gone, or have come.
+    // What kept the profile or some nodes out may have passed, as with another core, and geo data may be gone, or have come.
     auto const runtime = needs_.config.runtime.data();
     auto config = runtime->config.value_or(Mapping());
-    if (!needs_.manager.core_is_ready() || runtime->profile_problem || !runtime->missing_geo_data.empty() ||
-        !leave_out_missing_geo_data(config).empty())
+    if (!needs_.manager.core_is_ready() || runtime->profile_problem || !runtime->left_out_nodes.empty() ||
+        !runtime->missing_geo_data.empty() || !leave_out_missing_geo_data(config).empty())
         TRY(needs_.usable_runtime.prepare(change, wait));
     needs_.manager.ask_refusing_service_again(wait);
     auto restarted = needs_.manager.restart_core_inner(wait, reason, OthersCore::IsReplaced);

@@ -62,12 +62,14 @@ bool has_group_to_follow(Mapping const& runtime) {
            });
 }
 
-// As when the list's site is gone, and its host answers all the same. The core takes that, and has no rules then.
-bool is_web_page(Value const& path) {
+// Nothing or a web page has come, as when the list's site is gone and its host answers all the same. The core takes that, and
+// has no rules then.
+bool is_no_list(Value const& path) {
     auto const file = downloaded_list(text_in(path));
+    std::ifstream stream(file ? *file : "");
     std::string beginning(100, '\0');
-    return file && std::ifstream(*file).read(beginning.data(), beginning.size()).gcount() > 0 &&
-           trimmed(beginning).starts_with('<');
+    beginning.resize(stream.read(beginning.data(), beginning.size()).gcount());
+    return stream.is_open() && (beginning.empty() || trimmed(beginning).starts_with('<'));
 }
 
 void wait_for_another_network(Wait const& wait) {
@@ -204,7 +206,7 @@ std::vector<ProviderWatch::Provider> ProviderWatch::find_missing(std::vector<Pro
             auto const* list = rules->providers.find(provider.name);
             is_answered = true;
             is_there = list && !list->updated_at.view().starts_with("0001-") &&  // never
-                       !is_web_page(config["rule-providers"][provider.name]["path"]);
+                       !is_no_list(config["rule-providers"][provider.name]["path"]);
         }
         if (is_there) {
             std::erase_if(told_, [&](Told const& told) { return told.provider == provider; });

@@ -156,17 +156,17 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
     auto& config = needs_.config;
     CurrentText const text(*config.profiles.latest());
     bool const is_refused = may_suit_other_values(problem);
-    // Each attempt can take the core long. Then only the text counts that it has accepted before.
-    Wait const limit(wait, longest_search);
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
     if (is_refused) {
         auto const refused = config.runtime.latest()->config.value_or(Mapping());
         for (auto const& profile : {refused, Mapping()}) {
             auto usable =
-                without_refused_values(*config.core_config.latest(), profile, needs_.validator, limit);
+                without_refused_values(*config.core_config.latest(), profile, needs_.validator, wait);
             if (usable.config != bases.back().config) bases.push_back(std::move(usable));
         }
     }
+    // Each attempt can take the core long. Then only the text counts that it has accepted before.
+    Wait const limit(wait, longest_search);
     auto const try_with = [&](std::span<UsableBase const> some,
                               Substitute const& substitute) -> Result<bool> {
         bool const is_newest = substitute.text == Substitute::Newest;

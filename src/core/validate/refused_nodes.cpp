@@ -37,7 +37,11 @@ struct Saved {
 };
 
 // Of all that the core looks at in a node. With any other value, it may accept it.
-std::string digest_of(Value const& node) { return sha256_hex(write_json(node)); }
+std::string digest_of(Value node) {
+    if (auto* keys = node.edit_untagged().mapping())
+        keys->remove_in_order("dialer-proxy");  // names another node
+    return sha256_hex(write_json(node));
+}
 
 std::string shown_name(Value const& node) {
     auto const name = core_name_of(node);
@@ -56,7 +60,7 @@ List const& nodes_in(Mapping const& config) {
 struct Candidate {
     Value node;
     std::string digest;                      // of the node as the configuration has it
-    Value original = {};                     // as the subscription has it
+    std::optional<Value> original = {};      // as the subscription has it, if the user has changed it
     std::optional<std::string> reason = {};  // why the core refuses it
 };
 
@@ -118,10 +122,9 @@ private:
 
     // What it refuses only since the user has changed it stays an error.
     bool refuses_original_of(Candidate const& node) const {
-        auto original = node.original;
-        if (auto* keys = original.edit_untagged().mapping()) keys->set("udp", true);  // as the program does
-        Candidate const alone{node.original, node.digest};
-        return original == node.node || refusal_of({&alone, 1});
+        if (!node.original) return true;
+        Candidate const original{*node.original, node.digest};
+        return refusal_of({&original, 1}).has_value();
     }
 
     Validator const& validator_;
@@ -139,17 +142,31 @@ public:
                 by_name_[name] = node;
             else if (!name.empty())
                 repeated.push_back(name);
+            unchanged_.insert(digest_of_rest(node));
         }
     }
 
     std::optional<Candidate> find(Value const& node) const {
+        Candidate candidate{node, digest_of(node)};
+        if (unchanged_.contains(digest_of_rest(node))) return candidate;  // but for its name
         auto const* original = by_name_.find(core_name_of(node).value_or(""));
-        return original ? std::optional(Candidate{node, digest_of(node), *original}) : std::nullopt;
+        if (!original) return std::nullopt;
+        candidate.original = *original;
+        return candidate;
     }
 
     std::vector<Text> repeated;  // names
 
 private:
+    static std::string digest_of_rest(Value node) {
+        if (auto* keys = node.edit_untagged().mapping()) {
+            keys->remove_in_order("name");
+            if ((*keys)["udp"] == Value(true)) keys->remove_in_order("udp");  // the program adds it
+        }
+        return digest_of(std::move(node));
+    }
+
+    std::set<std::string> unchanged_;
     NameMap<Value> by_name_;
 };
 
