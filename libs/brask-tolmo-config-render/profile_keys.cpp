@@ -236,13 +236,11 @@ void keep_own_lists_from(Mapping const& subscription, Mapping& config) {
         auto own = mapping_in(provider);
         auto const is_same = [&](auto key) { return own[key] == given[key]; };
         if (is_same("type") && is_same("path") && is_same("url")) continue;
-        for (auto const key : {"override", "dialer-proxy", "proxy", "header"}) {
-            auto rest = without_equal(mapping_in(own[key]), mapping_in(given[key]));
+        for (auto const key : {"override", "dialer-proxy", "proxy", "header"})
             if (is_same(key))
                 own.remove_in_order(key);
-            else if (own[key].untagged().mapping())
-                own.set(key, std::move(rest));
-        }
+            else if (auto const* fields = own[key].untagged().mapping())
+                own.set(key, without_equal(*fields, mapping_in(given[key])));
         edit_section(config, "proxy-providers").set(name, std::move(own));
     }
 }
