@@ -54,14 +54,28 @@ Value restore_unchanged(Value returned, Value const& sent, Value const& before) 
     return returned;
 }
 
+Value name_as_text(Value const& name) {
+    return name.untagged().is_number() ? Value(core_name(name.untagged()).value_or("")) : name;
+}
+
 // Scripts look for words in them, and a script that fails at `name: 2024` leaves the profile without what it does.
 Mapping with_names_as_texts(Mapping config) {
-    auto const is_number = [](Value const& item) { return item.untagged()["name"].untagged().is_number(); };
+    auto const is_number = [](Value const& name) { return name.untagged().is_number(); };
+    auto const names_number = [&](Value const& item) {
+        return is_number(item.untagged()["name"]) || is_number(item.untagged()["default-selected"]) ||
+               std::ranges::any_of(list_in(item.untagged()["proxies"]), is_number);
+    };
     for (auto const section : {"proxies", "proxy-groups"}) {
-        if (std::ranges::none_of(list_in(config[section]), is_number)) continue;
-        for (auto& item : config.edit(section)->edit_untagged().list()->edit())
-            if (auto const name = core_name_of(item); name && is_number(item))
-                item.edit_untagged().mapping()->set("name", *name);
+        if (std::ranges::none_of(list_in(config[section]), names_number)) continue;
+        for (auto& item : config.edit(section)->edit_untagged().list()->edit()) {
+            if (!names_number(item)) continue;
+            auto& fields = *item.edit_untagged().mapping();
+            for (auto const key : {"name", "default-selected"})
+                if (fields.contains(key)) fields.set(key, name_as_text(fields[key]));
+            List members;
+            for (auto const& member : list_in(fields["proxies"])) members.append(name_as_text(member));
+            if (!members.empty()) fields.set("proxies", members);
+        }
     }
     return config;
 }

@@ -184,13 +184,6 @@ void keep_from_keys(Mapping& parent, std::string_view list, std::vector<std::str
     removed.push_back(fmt::format("{}.private-key", list));
 }
 
-Mapping without_equal(Mapping const& own, Mapping const& given) {
-    Mapping rest;
-    for (auto const& [key, value] : own)
-        if (auto const* other = given.find(key); !other || *other != value) rest.set(key, value);
-    return rest;
-}
-
 }  // namespace
 
 std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
@@ -232,15 +225,15 @@ void keep_own_lists_from(Mapping const& subscription, Mapping& config) {
     for (auto const& [name, provider] : Mapping(mapping_in(config["proxy-providers"]))) {
         auto const* found = mapping_in(subscription["proxy-providers"]).find(name);
         if (!found || !provider.untagged().mapping()) continue;
-        auto const& given = mapping_in(*found);
-        auto own = mapping_in(provider);
-        auto const is_same = [&](auto key) { return own[key] == given[key]; };
-        if (is_same("type") && is_same("path") && is_same("url")) continue;
-        for (auto const key : {"override", "dialer-proxy", "proxy", "header"})
-            if (is_same(key))
-                own.remove_in_order(key);
-            else if (auto const* fields = own[key].untagged().mapping())
-                own.set(key, without_equal(*fields, mapping_in(given[key])));
+        auto const& given = found->untagged();
+        auto own = *provider.untagged().mapping();
+        if (own["type"] == given["type"]) continue;
+        auto const remove_from = [](Mapping& fields, Value const& given) {
+            if (fields["dialer-proxy"] == given["dialer-proxy"]) fields.remove_in_order("dialer-proxy");
+        };
+        remove_from(own, given);
+        if (own["override"].untagged().mapping())
+            remove_from(edit_section(own, "override"), given["override"].untagged());
         edit_section(config, "proxy-providers").set(name, std::move(own));
     }
 }

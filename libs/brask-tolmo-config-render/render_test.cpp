@@ -269,7 +269,7 @@ proxy-groups:
     result = render_config(inputs, Wait());
     for (auto const name : {"mine", "down"}) {
         EXPECT_EQ(path(result, "proxy-providers", name), Value("mine.yaml"));
-        EXPECT_EQ(result.config["proxy-providers"][name]["override"], Value(Mapping{{"udp", true}})) << name;
+        EXPECT_EQ(result.config["proxy-providers"][name]["override"]["dialer-proxy"], Value()) << name;
     }
     EXPECT_EQ(result.config["proxy-providers"]["again"]["dialer-proxy"], Value("a")) << "its own list";
 }
@@ -312,12 +312,17 @@ TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
 
 TEST(Render, ScriptsFindWordsInNamesThatAreNumbers) {
     RenderInputs inputs;
-    inputs.profile.config = from_yaml("proxies: [{name: 2024, type: ss}, {name: a, type: ss}]");
-    inputs.profile.profile_script =
-        script_item("s", "config.proxies = config.proxies.filter(one => one.name.includes('20'))");
-    auto const nodes = render_config(std::move(inputs), Wait()).config["proxies"];
-    EXPECT_EQ(nodes.list()->size(), 1u);
-    EXPECT_EQ((*nodes.list())[0]["name"], Value(2024));
+    inputs.profile.config = from_yaml(
+        "{proxies: [{name: 2024, type: ss}, {name: a, type: ss}], proxy-groups: [{name: G, proxies: [2024, "
+        "a]}]}");
+    inputs.profile.profile_script = script_item(
+        "s",
+        "config.proxies = config.proxies.filter(one => one.name.includes('20'));"
+        "const names = config.proxies.map(one => one.name);"
+        "config['proxy-groups'].forEach(one => one.proxies = one.proxies.filter(n => names.includes(n)))");
+    auto const config = render_config(std::move(inputs), Wait()).config;
+    EXPECT_EQ(write_json(config["proxies"]), R"([{"name":2024,"type":"ss","udp":true}])");
+    EXPECT_EQ(write_json(config["proxy-groups"]), R"([{"name":"G","proxies":[2024]}])");
 }
 
 TEST(Render, ScriptsLeaveWhatTheyDoNotChangeAsItWasWritten) {

@@ -143,6 +143,7 @@ public:
             else if (!name.empty())
                 repeated.push_back(name);
             unchanged_.insert(digest_of_rest(node));
+            by_login_[login_of(node)] = node;
         }
     }
 
@@ -150,6 +151,7 @@ public:
         Candidate candidate{node, digest_of(node)};
         if (unchanged_.contains(digest_of_rest(node))) return candidate;  // but for its name
         auto const* original = by_name_.find(core_name_of(node).value_or(""));
+        if (!original) original = by_login_.find(login_of(node));  // a script can change the names, too
         if (!original) return std::nullopt;
         candidate.original = *original;
         return candidate;
@@ -166,8 +168,15 @@ private:
         return digest_of(std::move(node));
     }
 
+    static Text login_of(Value const& node) {
+        List login;
+        for (auto const key : {"type", "server", "port", "uuid", "password"})
+            login.append(node.untagged()[key]);
+        return write_json(login);
+    }
+
     std::set<std::string> unchanged_;
-    NameMap<Value> by_name_;
+    NameMap<Value> by_name_, by_login_;
 };
 
 }  // namespace
@@ -180,6 +189,7 @@ bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription
     {
         std::lock_guard guard(mutex_);
         auto& known = known_for_this_core();
+        if (known.size() > most_known) known.clear();
         for (auto const& name : subscription.repeated)
             repeats_name |= known.insert(digest_of_name(name)).second;
         if (repeats_name) save();
@@ -196,7 +206,6 @@ bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription
 
     std::lock_guard guard(mutex_);
     auto& known = known_for_this_core();
-    if (known.size() > most_known) known.clear();
     int found = 0;
     for (auto const& node : refused)
         if (known.insert(node.digest).second && ++found <= most_names)
