@@ -85,7 +85,8 @@ constexpr KeyName group_names[] = {"name",
                                    "interval"};
 constexpr KeyName provider_names[] = {"type",     "url",      "path",         "payload",
                                       "override", "behavior", "health-check", "dialer-proxy"};
-constexpr KeyName override_names[] = {"udp", "dialer-proxy"}, check_names[] = {"interval"};
+constexpr KeyName override_names[] = {"udp", "dialer-proxy", "skip-cert-verify"},
+                  check_names[] = {"interval"};
 constexpr ItemKeys node_keys{node_names, true}, group_keys{group_names}, provider_keys{provider_names},
     override_keys{override_names}, check_keys{check_names};
 

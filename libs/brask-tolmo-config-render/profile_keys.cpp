@@ -93,6 +93,9 @@ Mapping remove_foreign_tun_keys(Mapping& profile) {
     return removed;
 }
 
+// By which the logins in a list reach others than the nodes in it.
+constexpr KeyName ways_to_logins[] = {"dialer-proxy", "skip-cert-verify"};
+
 // Of type "file", and without another one that downloads what it reads. It would read a list of the user's, and could lead
 // the nodes in it over the subscription's own ("override: {dialer-proxy: …}"), which would get their logins.
 Mapping providers_of_users_files(Mapping const& providers) {
@@ -124,8 +127,9 @@ void keep_from_lists(Mapping& profile, std::vector<std::string>& removed) {
             changed.set("path", "downloads/none");
             // The user may put a list of their own there.
             changed.remove_in_order("dialer-proxy");
-            if (changed["override"].untagged().mapping())
-                edit_section(changed, "override").remove_in_order("dialer-proxy");
+            for (auto const key : ways_to_logins)
+                if (changed["override"].untagged().mapping())
+                    edit_section(changed, "override").remove_in_order(key);
             providers.set(name, std::move(changed));
         }
         auto const has_no_other = [&](Value const& group) {
@@ -229,7 +233,8 @@ void keep_own_lists_from(Mapping const& subscription, Mapping& config) {
         auto own = *provider.untagged().mapping();
         if (own["type"] == given["type"]) continue;
         auto const remove_from = [](Mapping& fields, Value const& given) {
-            if (fields["dialer-proxy"] == given["dialer-proxy"]) fields.remove_in_order("dialer-proxy");
+            for (auto const key : ways_to_logins)
+                if (fields[key] == given[key]) fields.remove_in_order(key);
         };
         remove_from(own, given);
         if (own["override"].untagged().mapping())

@@ -229,7 +229,7 @@ proxies:
 - {name: c, type: trojan, private-key: "-----BEGIN PRIVATE KEY-----\nMC4C", certificate: "-----BEGIN CERTIFICATE-----\nMIIB"}
 - {name: d, type: wireguard, private-key: eCtXsJZ27+4PbhDkHnB923tkUn2Gj59wZw5wFA75MnU=}
 proxy-providers:
-  mine: {Type: file, path: mine.yaml, override: {Dialer-Proxy: a}}
+  mine: {Type: file, path: mine.yaml, override: {Dialer-Proxy: a, skip-cert-verify: true}}
   down: {type: http, url: u, path: list.yaml, override: {dialer-proxy: a, skip-cert-verify: true}}
   again: {type: file, path: list.yaml, dialer-proxy: a}
   given: {type: inline, Payload: [{name: e, type: ssh, private-key: id_rsa}]}
@@ -269,7 +269,7 @@ proxy-groups:
     result = render_config(inputs, Wait());
     for (auto const name : {"mine", "down"}) {
         EXPECT_EQ(path(result, "proxy-providers", name), Value("mine.yaml"));
-        EXPECT_EQ(result.config["proxy-providers"][name]["override"]["dialer-proxy"], Value()) << name;
+        EXPECT_EQ(result.config["proxy-providers"][name]["override"], Value(Mapping{{"udp", true}})) << name;
     }
     EXPECT_EQ(result.config["proxy-providers"]["again"]["dialer-proxy"], Value("a")) << "its own list";
 }

@@ -70,10 +70,11 @@ Result<ValidationOutcome> RuntimeUpdater::build_and_try(Attempt const& attempt, 
 
 Result<ValidationOutcome> RuntimeUpdater::try_latest(Attempt const& attempt, Substitute const& built,
                                                      Wait const& wait) {
-    for (int attempts_left = 4;; --attempts_left) {
+    Wait const limit(wait, longest_search);
+    while (true) {
         auto outcome = TRY(attempt());
         bool const is_refused = std::holds_alternative<validation::Invalid>(outcome);
-        if (!is_refused || attempts_left == 0 || !may_suit_other_values(why_unused(outcome)) ||
+        if (!is_refused || limit.ended() || !may_suit_other_values(why_unused(outcome)) ||
             !find_refused_nodes(built.text, wait))
             return outcome;
         if (auto const left_out = needs_.generator.leave_out_anew(built.without, wait); !left_out)
