@@ -70,16 +70,15 @@ Result<ValidationOutcome> RuntimeUpdater::build_and_try(Attempt const& attempt, 
 
 Result<ValidationOutcome> RuntimeUpdater::try_latest(Attempt const& attempt, Substitute const& built,
                                                      Wait const& wait) {
-    Wait const limit(wait, longest_search);
-    while (true) {
-        auto outcome = TRY(attempt());
-        bool const is_refused = std::holds_alternative<validation::Invalid>(outcome);
-        if (!is_refused || limit.ended() || !may_suit_other_values(why_unused(outcome)) ||
-            !find_refused_nodes(built.text, wait))
-            return outcome;
+    auto outcome = TRY(attempt());
+    Wait const limit(wait, longest_search);  // behind the first attempt, which alone can take longer
+    while (std::holds_alternative<validation::Invalid>(outcome) && !limit.ended() &&
+           may_suit_other_values(why_unused(outcome)) && find_refused_nodes(built.text, wait)) {
         if (auto const left_out = needs_.generator.leave_out_anew(built.without, wait); !left_out)
             return ValidationOutcome::invalid(left_out.failure().message(), fault_of(left_out.failure()));
+        outcome = TRY(attempt());
     }
+    return outcome;
 }
 
 std::optional<IProfiles> RuntimeUpdater::profiles_with(Substitute::Text text) const {
