@@ -231,7 +231,8 @@ void keep_own_lists_from(Mapping const& subscription, Mapping& config) {
         if (!found || !provider.untagged().mapping()) continue;
         auto const& given = found->untagged();
         auto own = *provider.untagged().mapping();
-        if (own["type"] == given["type"]) continue;
+        bool const is_file = own["type"].untagged() == Value("file");
+        if (own["type"] == given["type"] && (!is_file || own["path"] == given["path"])) continue;
         auto const remove_from = [](Mapping& fields, Value const& given) {
             for (auto const key : ways_to_logins)
                 if (fields[key] == given[key]) fields.remove_in_order(key);

@@ -15,9 +15,9 @@ namespace tolmo {
 // is named only where another one would have stayed: the others may hold passwords.
 std::vector<std::string> remove_foreign_profile_keys(Mapping& profile);
 
-// To be called once the user's documents are applied. These can make a list of the user's own, of another type, out of a provider
-// in the subscription that has the same name. Its nodes must not be reached over the subscription's, which would learn their
-// logins.
+// To be called once the user's documents are applied. These can make a list of the user's own, of another type or from another
+// file, out of a provider in the subscription that has the same name. Its nodes must not be reached over the subscription's,
+// which would learn their logins.
 void keep_own_lists_from(Mapping const& subscription, Mapping& config);
 
 }  // namespace tolmo

@@ -271,7 +271,12 @@ proxy-groups:
         EXPECT_EQ(path(result, "proxy-providers", name), Value("mine.yaml"));
         EXPECT_EQ(result.config["proxy-providers"][name]["override"], Value(Mapping{{"udp", true}})) << name;
     }
-    EXPECT_EQ(result.config["proxy-providers"]["again"]["dialer-proxy"], Value("a")) << "its own list";
+    auto const by_which_node = [&] { return result.config["proxy-providers"]["again"]["dialer-proxy"]; };
+    EXPECT_EQ(by_which_node(), Value("a")) << "its own list";
+
+    inputs.profile.global_merge = merge_item("m", "proxy-providers: {again: {path: mine.yaml}}");
+    result = render_config(inputs, Wait());
+    EXPECT_EQ(by_which_node(), Value()) << "a list of the user's";
 }
 
 TEST(Render, AGroupWithoutNodesDoesNotConnectDirectly) {
