@@ -1,7 +1,6 @@
 #include "feat/node_choice.h"
 
-#include <algorithm>
-
+#include "brask-tolmo-config-render/unused_nodes.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/selection/open_connections.h"
 #include "core/tray/tray.h"
@@ -33,14 +32,12 @@ void NodeChoice::point_parent_selector(std::string const& group, Wait const& wai
         runtime->config ? find_parent_selector((*runtime->config)["proxy-groups"], group) : std::nullopt;
     if (!parent) return;
 
-    auto groups = core.get_groups(wait);
-    if (!groups) return;
-    auto selector = std::ranges::find(groups->proxies, *parent, &corelink::Proxy::name);
-    if (selector == groups->proxies.end() || selector->type != corelink::ProxyType::Selector ||
-        selector->now == group)
+    auto const proxies = core.get_proxies(wait);
+    if (!proxies) return;
+    auto const* selector = proxies->proxies.find(*parent);
+    if (!selector || selector->type != corelink::ProxyType::Selector || selector->now == group ||
+        find_group_selection(proxies->proxies, targets_of_rules(*runtime->config), group))
         return;
-    auto rules = core.get_rules(wait);
-    if (!rules || find_group_selection(groups->proxies, *rules, group)) return;
 
     if (auto const pointed = chosen_nodes.choose(wait, parent->str(), group); !pointed)
         return log_warn(LogCategory::Core, "Failed to point {} at {}: {}", *parent, group,

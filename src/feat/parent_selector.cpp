@@ -1,9 +1,6 @@
 #include "feat/parent_selector.h"
 
 #include <algorithm>
-#include <set>
-
-#include "data/name_map.h"
 
 namespace tolmo {
 
@@ -27,19 +24,15 @@ std::optional<Text> find_parent_selector(Value const& groups, std::string_view g
     return std::nullopt;
 }
 
-bool find_group_selection(std::vector<corelink::Proxy> const& groups, corelink::Rules const& rules,
-                          std::string_view target) {
-    NameMap<corelink::Proxy const*> by_name;
-    for (auto const& group : groups) by_name[group.name] = &group;
-    std::set<std::string_view> visited;
-    for (auto const& rule : rules.list) {
-        auto const* next = by_name.find(rule.proxy);
-        while (next && visited.insert((*next)->name).second) {
-            auto const& group = **next;
-            if (group.name == target) return true;
-            next = group.now ? by_name.find(*group.now) : nullptr;
+bool find_group_selection(NameMap<corelink::Proxy> const& proxies, NameMap<bool> const& targets,
+                          std::string_view group) {
+    NameMap<bool> visited;
+    for (auto const& [target, _] : targets)
+        for (auto const* next = proxies.find(target); next && !visited.contains(next->name);
+             next = proxies.find(next->now.value_or(next->dialer_proxy))) {
+            if (next->name == group) return true;
+            visited[next->name] = true;
         }
-    }
     return false;
 }
 

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "corelink/proxy.h"
-#include "corelink/rule.h"
+#include "data/name_map.h"
 #include "data/value.h"
 
 namespace tolmo {
@@ -13,8 +13,9 @@ namespace tolmo {
 // The first selector in "proxy-groups" that lists the group, without "GLOBAL".
 std::optional<Text> find_parent_selector(Value const& groups, std::string_view group);
 
-// Whether a rule leads to the group, through what the groups on the way use now.
-bool find_group_selection(std::vector<corelink::Proxy> const& groups, corelink::Rules const& rules,
-                          std::string_view target);
+// Whether one of the rules' targets leads to the group: through what the groups on the way use now, and through what a node
+// is dialled.
+bool find_group_selection(NameMap<corelink::Proxy> const& proxies, NameMap<bool> const& targets,
+                          std::string_view group);
 
 }  // namespace tolmo

@@ -19,19 +19,23 @@ TEST(ParentSelector, IsTheFirstThatListsTheGroup) {
     EXPECT_EQ(parent("{name: A, type: select, proxies: [G]}"), "none");
 }
 
-TEST(GroupSelection, FollowsWhatTheGroupsUseNow) {
+TEST(GroupSelection, FollowsWhatTheGroupsUseNowAndThroughWhatNodesAreDialled) {
     auto is_reached = [](std::string_view target, std::string_view now_of_a) {
-        std::vector<corelink::Proxy> groups(3);
-        for (int i = 0; auto name : {"A", "B", "C"}) groups[i++].name = name;
-        groups[0].now = Text(now_of_a);
-        groups[1].now = Text("A");
-        return find_group_selection(groups, {.list = {{.proxy = "DIRECT"}, {.proxy = "B"}, {.proxy = "A"}}},
-                                    target);
+        NameMap<corelink::Proxy> proxies;
+        for (auto const name : {"A", "B", "C", "D", "node", "relayed"}) proxies[name].name = name;
+        proxies["A"].now = Text(now_of_a);
+        proxies["B"].now = "A";
+        proxies["relayed"].dialer_proxy = "D";
+        NameMap<bool> targets;
+        for (auto const name : {"DIRECT", "B", "A"}) targets[name] = true;
+        return find_group_selection(proxies, targets, target);
     };
     EXPECT_TRUE(is_reached("A", "node"));
     EXPECT_TRUE(is_reached("C", "C"));
     EXPECT_FALSE(is_reached("C", "node"));
     EXPECT_FALSE(is_reached("C", "B")) << "a circle";
+    EXPECT_TRUE(is_reached("D", "relayed"));
+    EXPECT_FALSE(is_reached("D", "node"));
 }
 
 }  // namespace
