@@ -1,7 +1,5 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
-#include <algorithm>
-#include <ranges>
 #include <utility>
 
 #include "base/ascii_lower.h"

@@ -4,7 +4,8 @@
 //     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
 //
 // Nothing may connect directly that the profile sends through a node. So the rules count up to the first lost one. From
-// there on, local addresses are reached directly, and all else through the stand-in group, which never connects directly.
+// there on, local addresses are reached directly, and all else through the stand-in group. It has only nodes.
+// If all of these are in lists that have yet to load, the core connects it directly until then, and so gets the lists.
 // Passed over is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node. Lost entries of the sniffer and
 // of "fake-ip-filter" cost no rules, though another rule of the profile may then meet a connection.
 //

@@ -1,14 +1,14 @@
 // The settings for names ("dns", "sniffer") without entries that need missing geo data (missing_geo_data.h).
 //
-// No name is asked for directly that a lost entry may have asked for through a node. So if any entry of these is lost, this is
-// who is asked:
+// No name is asked for directly that a lost entry has asked for through a node which its server names ("#Main"). So if any
+// entry of these is lost, this is who is asked:
 //
 //     nameserver-policy          certain names: servers of the profile, up to the first lost entry that has asked through a
 //                                node
 //     proxy-server-nameserver    those of the nodes: servers of the profile, directly and by all entries that are left
-//     direct-nameserver          those of direct connections: servers of the profile, directly. By the answers of others, a
-//                                rule about addresses could connect a site directly, too
-//     nameserver                 all others: public servers, through the stand-in group
+//     direct-nameserver          those of direct connections: servers of the profile, directly
+//     nameserver                 all others: public servers, through the stand-in group. By a false address from another
+//                                server, a rule about addresses could connect a site directly
 #pragma once
 
 #include <functional>

@@ -13,29 +13,6 @@ namespace tolmo {
 
 namespace {
 
-// With any other key, a group may have more members than it names, or none at all: then the core connects it directly.
-bool has_plain_keys(Value const& group) {
-    constexpr std::string_view plain[] = {"name",
-                                          "type",
-                                          "proxies",
-                                          "url",
-                                          "interval",
-                                          "lazy",
-                                          "timeout",
-                                          "strategy",
-                                          "icon",
-                                          "hidden",
-                                          "filter",
-                                          "tolerance",
-                                          "expected-status",
-                                          "default-selected",
-                                          "disable-udp",
-                                          "max-failed-times"};
-    return std::ranges::all_of(*group.mapping(), [&](Entry const& entry) {
-        return entry.key.text() && std::ranges::count(plain, entry.key.text()->view()) > 0;
-    });
-}
-
 // Whether this node has a server, or an interface of its own, which may be that of a VPN.
 bool leads_elsewhere(Value const& node) {
     constexpr std::string_view without_server[] = {"direct", "reject", "dns", "rematch"};
@@ -46,9 +23,8 @@ bool leads_elsewhere(Value const& node) {
 constexpr std::string_view any_node = "";  // in place of members that aren't named
 
 void for_each_named(Value const& list, auto const& add) {
-    if (auto const* items = list.untagged().list())
-        for (auto const& item : *items)
-            if (auto name = core_name_of(item)) add(*std::move(name), item.untagged());
+    for (auto const& item : list_in(list))
+        if (auto name = core_name_of(item)) add(*std::move(name), item.untagged());
 }
 
 // What a group uses: one member, or any of them. Those from downloaded lists have no names yet.
@@ -78,7 +54,7 @@ NameMap<bool> Targets::leading_to_nodes() const {
     NameMap<std::vector<Text>> parents;
     for (auto const& [name, group] : groups_) {
         auto members = names_in((*group)["proxies"]);
-        if (members.empty() || !has_plain_keys(*group)) members.push_back(any_node);
+        if (members.empty() || has_unnamed_members(*group)) members.push_back(any_node);
         bool has_node = false;
         for (auto& member : members) {
             bool const is_node = nodes_.contains(member);
@@ -129,9 +105,8 @@ bool Targets::begins_with_node(Text const& target, ChosenNode const& chosen_node
 }
 
 bool has_nodes(Mapping const& config) {
-    auto const* nodes = config["proxies"].untagged().list();
-    auto const* providers = config["proxy-providers"].untagged().mapping();
-    return (providers && !providers->empty()) || (nodes && std::ranges::any_of(*nodes, leads_elsewhere));
+    return !mapping_in(config["proxy-providers"]).empty() ||
+           std::ranges::any_of(list_in(config["proxies"]), leads_elsewhere);
 }
 
 NameMap<bool> direct_nodes(Mapping const& config) {
@@ -150,10 +125,9 @@ bool has_own_interface(Value const& node) {
 
 std::vector<Text> names_in(Value const& list) {
     std::vector<Text> names;
-    auto const* items = list.untagged().list();
-    if (!items) return names;
-    spend_work(items->size());
-    for (auto const& item : *items)
+    auto const& items = list_in(list);
+    spend_work(items.size());
+    for (auto const& item : items)
         if (auto name = core_name(item.untagged())) names.push_back(*std::move(name));
     return names;
 }

@@ -20,10 +20,7 @@ namespace {
 
 bool any_in(Value const& list, auto const& matches) { return std::ranges::any_of(list_in(list), matches); }
 
-Rule rule_in(Value const& line) {
-    auto const* text = line.untagged().text();
-    return text ? parse_rule(*text) : Rule();
-}
+Rule rule_in(Value const& line) { return parse_rule(text_in(line)); }
 
 // Of "rules" and all "sub-rules". Ends at the first that matches.
 bool any_rule(Mapping const& config, auto const& matches) {
@@ -95,9 +92,8 @@ Mapping group_of_all_nodes(Mapping const& config, Targets const& targets) {
     while (targets.is_taken(name)) name += '+';
     List nodes, providers;
     for (auto& node : targets.nodes()) nodes.append(std::move(node));
-    if (auto const* all = config["proxy-providers"].untagged().mapping())
-        for (auto const& [key, _] : *all)
-            if (auto provider = core_key_name(key.untagged())) providers.append(*std::move(provider));
+    for (auto const& [key, _] : mapping_in(config["proxy-providers"]))
+        if (auto provider = core_key_name(key.untagged())) providers.append(*std::move(provider));
     Mapping group{{"name", name}, {"type", "select"}};
     if (!nodes.empty()) group.set("proxies", std::move(nodes));
     if (!providers.empty()) group.set("use", std::move(providers));

@@ -22,8 +22,8 @@ struct NodeUse {
 
 bool leaves_nodes_unused(Mapping const& config);
 
-// The "rule-providers" without which something may connect directly that goes through a node with them: a set that can
-// hold other words, too. `rest_is_direct`: so does what no rule is about.
+// The "rule-providers" whose sites would go through a node, but connect directly if the list can't be had: a set that can hold
+// other words, too. `rest_is_direct`: whether the last rule connects directly. Other rules behind a list aren't looked at.
 NameMap<bool> rule_sets_for_nodes(Mapping const& config, bool rest_is_direct);
 
 // To which the rules lead: a set.

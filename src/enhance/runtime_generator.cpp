@@ -8,6 +8,7 @@
 #include "brask-tolmo-faults/fault.h"
 #include "config/profile_dns.h"
 #include "config/proxy_chain.h"
+#include "data/content.h"
 #include "data/yaml.h"
 #include "enhance/dns_override.h"
 #include "enhance/finish_runtime_config.h"
@@ -110,8 +111,7 @@ List RuntimeGenerator::nodes_of_subscription(IProfiles const& profiles) const {
     auto config = chain_.files().read_current_profile(profiles).value_or({});
     lowercase_config_keys(config);
     spell_item_keys(config);
-    auto const* nodes = config["proxies"].untagged().list();
-    return nodes ? *nodes : List();
+    return list_in(config["proxies"]);
 }
 
 Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {

@@ -8,7 +8,8 @@
 //     geo-data/untried       a link to the latest that only a check has used yet; it goes with a later such one
 //
 // Each folder begins with the shipped files and the shared ones. Empty ones stand in for what is missing or damaged, until
-// GeoDataDownload brings it. The running core replaces the files when the user updates them.
+// GeoDataDownload brings it. That also updates them. The running core does so only if a profile of the user's own or another
+// program asks it to.
 #pragma once
 
 #include <filesystem>

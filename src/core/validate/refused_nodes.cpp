@@ -11,6 +11,7 @@
 #include "core/validate/core_files.h"
 #include "core/validate/validator.h"
 #include "corelink/core_words.h"
+#include "data/content.h"
 #include "data/json.h"
 #include "data/name_map.h"
 #include "data/yaml.h"
@@ -50,12 +51,6 @@ std::string shown_name(Value const& node) {
 
 // For a name that several nodes have. The core refuses all but the first.
 std::string digest_of_name(Text const& name) { return sha256_hex(name); }
-
-List const& nodes_in(Mapping const& config) {
-    static List const none;
-    auto const* nodes = config["proxies"].untagged().list();
-    return nodes ? *nodes : none;
-}
 
 struct Candidate {
     Value node;
@@ -193,7 +188,7 @@ bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription
         for (auto const& name : subscription.repeated)
             repeats_name |= known.insert(digest_of_name(name)).second;
         if (repeats_name) save();
-        for (auto const& node : nodes_in(config))
+        for (auto const& node : list_in(config["proxies"]))
             if (auto candidate = subscription.find(node); candidate && !known.contains(candidate->digest))
                 nodes.push_back(*std::move(candidate));
     }
@@ -223,7 +218,7 @@ std::vector<std::string> RefusedNodes::leave_out(Mapping& config, IProfiles cons
     {
         std::lock_guard guard(mutex_);
         auto const& known = known_for_this_core();
-        auto const& nodes = nodes_in(config);
+        auto const& nodes = list_in(config["proxies"]);
         std::set<Text> taken;
         for (std::size_t i = 0; i < nodes.size() && !known.empty(); ++i) {
             auto const name = core_name_of(nodes[i]);

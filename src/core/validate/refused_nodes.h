@@ -28,7 +28,8 @@ public:
     explicit RefusedNodes(Needs needs) : needs_(std::move(needs)) {}
 
     // Has the core look at the nodes alone, which it refuses one at a time. Returns whether it refuses any that wasn't known
-    // yet. Nodes that the user has written or changed are left to the check of the whole configuration.
+    // yet. What the user has written, or has changed so that only now the core refuses it, is left to the check of the whole
+    // configuration.
     bool find(Mapping const& config, List const& nodes_of_subscription, Validator const& validator,
               Wait const& wait);
 
