@@ -57,14 +57,14 @@ bool is_unusable_answer(Failure const& failure) {
     return std::ranges::count(unusable_answers, kind_of(failure)) > 0;
 }
 
-// The failure that tells the user more, else the later one. What a server has said counts more than that another way
-// doesn't lead there.
+// The failure that tells the user more, else the earlier one: behind a proxy, less is known of why a server isn't reached. What
+// a server has said counts more than that another way doesn't lead there.
 Failure more_telling(std::optional<Failure> const& earlier, Failure const& later) {
     auto const rank = [](Failure const& failure) {
         return std::pair(failure.find<ServerNotReached>() != nullptr,
                          std::ranges::find(unusable_answers, kind_of(failure)));
     };
-    return !earlier || is_cancelled(later) || rank(later) <= rank(*earlier) ? later : *earlier;
+    return !earlier || is_cancelled(later) || rank(later) < rank(*earlier) ? later : *earlier;
 }
 
 std::string masked(Failure const& failure) { return mask_urls_in_text(failure.full()); }
@@ -179,6 +179,13 @@ Subscriptions::Download Subscriptions::download(std::string_view url, PrfOption 
     return {*failure};
 }
 
+// In TUN mode the direct route leads through the core too.
+Failure Subscriptions::blamed_on_dead_node(Failure const& failure, Wait const& wait) const {
+    bool const is_dead =
+        failure.find<ServerNotReached>() && is_main_node_dead(needs_.config, needs_.core, wait);
+    return is_dead ? failure.with(Fault{FaultKind::NodeSilent}) : failure;
+}
+
 // Adding
 
 namespace {
@@ -191,6 +198,9 @@ bool is_about_list(Failure const& failure) { return !failure.find<ProfileFileNot
 Result<PrfItem> Subscriptions::create_remote(ProfileCreate const& form, Wait const& wait) const {
     if (!form.url) return fail("url should not be null");
     auto data = download(*form.url, form.option.value_or(PrfOption()), false, wait).data;
+    // Else the direct route has failed by itself, as with a mistyped address.
+    if (!data && value_of<&ITolmo::enable_tun_mode>(*needs_.config.settings.data()))
+        return blamed_on_dead_node(data.failure(), wait);
     return new_remote_profile(form, TRY(std::move(data)));
 }
 
@@ -351,11 +361,8 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
         auto failure = blamed_on(*item.uid, data.failure());
         bool const was_reached = !failure.find<ServerNotReached>();
         if (kind == UpdateKind::Manual && !is_cancelled(data.failure())) {
-            // In TUN mode the direct route leads through the core too.
-            if (!was_reached && is_main_node_dead(needs_.config, needs_.core, wait)) {
-                message += ": the chosen node doesn't answer";
-                failure = failure.with(Fault{FaultKind::NodeSilent});
-            }
+            failure = blamed_on_dead_node(failure, wait);
+            if (kind_of(failure) == FaultKind::NodeSilent) message += ": the chosen node doesn't answer";
             needs_.events.post_notice(NoticeStatus::UpdateFailedEvenWithBrask,
                                       retold(saying(message, failure), "{} - {}", name, message));
         }

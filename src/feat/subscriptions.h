@@ -73,6 +73,7 @@ private:
                                                   Wait const& wait) const;
     Download download(std::string_view url, PrfOption const& option, bool needs_core_agent,
                       Wait const& wait) const;
+    Failure blamed_on_dead_node(Failure const& failure, Wait const& wait) const;
     Result<PrfItem> create_remote(ProfileCreate const& form, Wait const& wait) const;
     Result<Text> add(PrfItem profile, Wait const& wait);
     Result<ValidationOutcome> update_core(Wait const& wait);

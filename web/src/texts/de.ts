@@ -139,7 +139,7 @@ export const de: Words = {
     reason_backup_damaged: "Diese Datei ist keine Sicherung oder beschädigt.",
     reason_unreachable: "Der Server ist nicht erreichbar.",
     reason_node_dead: "Der gewählte Knoten antwortet nicht.",
-    advice_node_dead: "Wählen Sie unter „Proxys“ einen anderen. Antwortet keiner, stellen Sie dort auf „Direkt“ um und aktualisieren Sie erneut.",
+    advice_node_dead: "Wählen Sie unter „Proxys“ einen anderen. Antwortet keiner, stellen Sie dort auf „Direkt“ um und versuchen Sie es noch einmal.",
     reason_core_silent: "Der Kern antwortet nicht.",
     advice_core_silent: "Starten Sie den Kern neu, wenn das so bleibt.",
     reason_no_pkexec: "Das Programm pkexec, das nach dem Administratorpasswort fragt, ist nicht installiert.",

@@ -139,7 +139,7 @@ export const en = {
     reason_backup_damaged: "This file isn't a backup, or it is damaged.",
     reason_unreachable: "The server can't be reached.",
     reason_node_dead: "The chosen node doesn't answer.",
-    advice_node_dead: "Choose another one in Proxies. If none answers, switch to “Direct” there, and update again.",
+    advice_node_dead: "Choose another one in Proxies. If none answers, switch to “Direct” there, and try again.",
     reason_core_silent: "The core doesn't answer.",
     advice_core_silent: "If that lasts, restart the core.",
     reason_no_pkexec: "The program pkexec, which asks for the administrator's password, isn't installed.",

@@ -139,7 +139,7 @@ export const es: Words = {
     reason_backup_damaged: "Este archivo no es una copia de seguridad o está dañado.",
     reason_unreachable: "No se puede acceder al servidor.",
     reason_node_dead: "El nodo elegido no responde.",
-    advice_node_dead: "Elige otro en Proxies. Si ninguno responde, cambia allí a «Directo» y actualiza de nuevo.",
+    advice_node_dead: "Elige otro en Proxies. Si ninguno responde, cambia allí a «Directo» e inténtalo de nuevo.",
     reason_core_silent: "El núcleo no responde.",
     advice_core_silent: "Si continúa así, reinicia el núcleo.",
     reason_no_pkexec: "No está instalado el programa pkexec, que pide la contraseña de administrador.",

@@ -139,7 +139,7 @@ export const id: Words = {
     reason_backup_damaged: "File ini bukan cadangan atau rusak.",
     reason_unreachable: "Server tidak dapat dijangkau.",
     reason_node_dead: "Node yang dipilih tidak merespons.",
-    advice_node_dead: "Pilih node lain di Proxy. Jika tidak ada yang merespons, beralihlah ke “Langsung” di sana, lalu perbarui lagi.",
+    advice_node_dead: "Pilih node lain di Proxy. Jika tidak ada yang merespons, beralihlah ke “Langsung” di sana, lalu coba lagi.",
     reason_core_silent: "Inti tidak merespons.",
     advice_core_silent: "Jika terus begitu, mulai ulang inti.",
     reason_no_pkexec: "Program pkexec, yang meminta kata sandi administrator, belum terpasang.",

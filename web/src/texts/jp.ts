@@ -139,7 +139,7 @@ export const jp: Words = {
     reason_backup_damaged: "このファイルはバックアップではないか、破損しています。",
     reason_unreachable: "サーバーに接続できません。",
     reason_node_dead: "選択したノードが応答しません。",
-    advice_node_dead: "「プロキシ」で別のノードを選択してください。どれも応答しない場合は、そこで「ダイレクト」に切り替えてから、もう一度更新してください。",
+    advice_node_dead: "「プロキシ」で別のノードを選択してください。どれも応答しない場合は、そこで「ダイレクト」に切り替えてから、もう一度お試しください。",
     reason_core_silent: "コアが応答しません。",
     advice_core_silent: "状況が続く場合は、コアを再起動してください。",
     reason_no_pkexec: "管理者のパスワードを尋ねるプログラム pkexec がインストールされていません。",

@@ -139,7 +139,7 @@ export const ko: Words = {
     reason_backup_damaged: "이 파일은 백업이 아니거나 손상되었습니다.",
     reason_unreachable: "서버에 연결할 수 없습니다.",
     reason_node_dead: "선택한 노드가 응답하지 않습니다.",
-    advice_node_dead: "“프록시”에서 다른 노드를 선택하세요. 응답하는 노드가 없으면 그곳에서 “직접”으로 전환한 뒤 다시 업데이트하세요.",
+    advice_node_dead: "“프록시”에서 다른 노드를 선택하세요. 응답하는 노드가 없으면 그곳에서 “직접”으로 전환한 뒤 다시 시도하세요.",
     reason_core_silent: "코어가 응답하지 않습니다.",
     advice_core_silent: "계속 그러면 코어를 다시 시작하세요.",
     reason_no_pkexec: "관리자 비밀번호를 묻는 프로그램 pkexec가 설치되어 있지 않습니다.",

@@ -139,7 +139,7 @@ export const pt: Words = {
     reason_backup_damaged: "Este arquivo não é um backup ou está danificado.",
     reason_unreachable: "Não é possível acessar o servidor.",
     reason_node_dead: "O nó escolhido não responde.",
-    advice_node_dead: "Escolha outro em Proxies. Se nenhum responder, mude ali para “Direto” e atualize novamente.",
+    advice_node_dead: "Escolha outro em Proxies. Se nenhum responder, mude ali para “Direto” e tente novamente.",
     reason_core_silent: "O núcleo não responde.",
     advice_core_silent: "Se isso persistir, reinicie o núcleo.",
     reason_no_pkexec: "O programa pkexec, que pede a senha de administrador, não está instalado.",

@@ -139,7 +139,7 @@ export const tr: Words = {
     reason_backup_damaged: "Bu dosya bir yedek değil veya hasarlı.",
     reason_unreachable: "Sunucuya ulaşılamıyor.",
     reason_node_dead: "Seçilen düğüm yanıt vermiyor.",
-    advice_node_dead: "Proxy'ler sayfasında başka bir düğüm seçin. Hiçbiri yanıt vermezse orada “Doğrudan” moduna geçip yeniden güncelleyin.",
+    advice_node_dead: "Proxy'ler sayfasında başka bir düğüm seçin. Hiçbiri yanıt vermezse orada “Doğrudan” moduna geçip yeniden deneyin.",
     reason_core_silent: "Çekirdek yanıt vermiyor.",
     advice_core_silent: "Bu sürerse çekirdeği yeniden başlatın.",
     reason_no_pkexec: "Yönetici parolasını soran pkexec programı yüklü değil.",

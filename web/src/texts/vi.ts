@@ -139,7 +139,7 @@ export const vi: Words = {
     reason_backup_damaged: "Tệp này không phải là bản sao lưu hoặc đã bị hỏng.",
     reason_unreachable: "Không thể kết nối tới máy chủ.",
     reason_node_dead: "Nút đã chọn không phản hồi.",
-    advice_node_dead: "Hãy chọn nút khác trong mục Proxy. Nếu không nút nào phản hồi, hãy chuyển sang “Trực tiếp” tại đó rồi cập nhật lại.",
+    advice_node_dead: "Hãy chọn nút khác trong mục Proxy. Nếu không nút nào phản hồi, hãy chuyển sang “Trực tiếp” tại đó rồi thử lại.",
     reason_core_silent: "Lõi không phản hồi.",
     advice_core_silent: "Nếu tình trạng này kéo dài, hãy khởi động lại lõi.",
     reason_no_pkexec: "Chưa cài chương trình pkexec, chương trình hỏi mật khẩu quản trị viên.",

@@ -139,7 +139,7 @@ export const zh: Words = {
     reason_backup_damaged: "此文件不是备份，或已损坏。",
     reason_unreachable: "无法连接到服务器。",
     reason_node_dead: "所选节点没有响应。",
-    advice_node_dead: "请在“代理”中选择其他节点。如果所有节点都没有响应，请在那里切换到“直连”，然后再次更新。",
+    advice_node_dead: "请在“代理”中选择其他节点。如果所有节点都没有响应，请在那里切换到“直连”，然后重试。",
     reason_core_silent: "内核没有响应。",
     advice_core_silent: "如果一直如此，请重启内核。",
     reason_no_pkexec: "未安装用于询问管理员密码的程序 pkexec。",

@@ -139,7 +139,7 @@ export const zhtw: Words = {
     reason_backup_damaged: "此檔案不是備份，或已損毀。",
     reason_unreachable: "無法連線到伺服器。",
     reason_node_dead: "所選節點沒有回應。",
-    advice_node_dead: "請在「代理」中選擇其他節點。若所有節點都沒有回應，請在該頁切換到「直連」，然後再次更新。",
+    advice_node_dead: "請在「代理」中選擇其他節點。若所有節點都沒有回應，請在該頁切換到「直連」，然後再試一次。",
     reason_core_silent: "核心沒有回應。",
     advice_core_silent: "如果一直如此，請重新啟動核心。",
     reason_no_pkexec: "未安裝用來詢問管理員密碼的程式 pkexec。",
