@@ -6,6 +6,9 @@
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-config-render/targets.h"
+#include "data/content.h"
+#include "data/name_map.h"
 #include "data/record.h"
 #include "data/yaml.h"
 
@@ -57,11 +60,61 @@ List with_added_names(std::vector<Text> const& added, List const& members) {
     return List(std::move(result));
 }
 
+// The groups through which each added node may be dialled, by its name. As a member of them, it could be dialled through
+// itself, and the core would end.
+using WaysToNodes = NameMap<NameMap<bool>>;
+
+WaysToNodes ways_to_added(SeqMap const& edits, List const& nodes, List const& groups) {
+    WaysToNodes ways;
+    NameMap<Value const*> items;
+    for (auto const* added : {&edits.prepend, &edits.append})
+        for (auto const& node : *added) {
+            auto const name = core_name_of(node);
+            auto const dialer = core_name(node.untagged()["dialer-proxy"].untagged());
+            if (!name || !dialer) continue;
+            if (items.empty())
+                for (auto const* list : {&nodes, &groups})
+                    for (auto const& item : *list)
+                        if (auto const known = core_name_of(item)) items[*known] = &item.untagged();
+            auto& found = ways[*name];
+            for (std::vector<Text> open{*dialer}; !open.empty();) {
+                auto const next = std::move(open.back());
+                open.pop_back();
+                auto const* item = items.find(next);
+                if (!item || found.contains(next)) continue;
+                found[next] = true;
+                std::ranges::move(names_in((**item)["proxies"]), std::back_inserter(open));
+                if (auto before = core_name((**item)["dialer-proxy"].untagged()))
+                    open.push_back(*std::move(before));
+            }
+        }
+    return ways;
+}
+
+// Adds a node to those that a group of all nodes leaves out.
+void exclude_node(Mapping& group, Text const& name) {
+    std::string filter(text_in(group["exclude-filter"]));
+    filter += filter.empty() ? "^" : "`^";  // which separates several
+    for (char const c : name.view()) {
+        if (std::string_view(R"(\.+*?()|[]{}^$)").contains(c)) filter += '\\';
+        filter += c == '`' ? '.' : c;
+    }
+    group.set("exclude-filter", filter + '$');
+}
+
 // `begins_directly`: the first of the added nodes connects directly.
-void update_groups(List& groups, std::vector<Text> added, bool begins_directly, Names const& removed) {
+void update_groups(List& groups, std::vector<Text> added, WaysToNodes const& ways, bool begins_directly,
+                   Names const& removed) {
     for (auto& item : groups.edit()) {
         auto* group = item.mapping();
         if (!group) continue;
+        auto const name = core_name_of(item).value_or("");
+        for (auto const& [node, groups_before] : ways) {
+            if (!groups_before.contains(name)) continue;
+            if (has_any((*group)["include-all"]) || has_any((*group)["include-all-proxies"]))
+                exclude_node(*group, node);
+            if (is_select_group(*group)) std::erase(added, node);
+        }
         auto const first = first_member(*group);
         // In a group of all nodes, it would come before those of lists, and be the fastest of all.
         bool const takes_all =
@@ -130,7 +183,10 @@ void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key) {
     if (!groups) return;
     auto const& first = edits.prepend.empty() ? edits.append : edits.prepend;
     bool const begins_directly = !first.empty() && first[0].untagged()["type"].untagged() == "direct";
-    if (groups->list()) update_groups(*groups->list(), added_proxy_names(edits), begins_directly, removed);
+    if (groups->list()) {
+        auto const ways = ways_to_added(edits, list_in(config["proxies"]), *groups->list());
+        update_groups(*groups->list(), added_proxy_names(edits), ways, begins_directly, removed);
+    }
     config.set("proxy-groups", *std::move(groups));
 }
 

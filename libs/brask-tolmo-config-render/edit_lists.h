@@ -23,7 +23,7 @@ Result<SeqMap> read_seq_map(std::string_view yaml);
 
 // Applies an edit list to the list under `key`, which becomes the last key even if nothing
 // changed. For "proxies" it also updates the groups: removed proxies leave them, and new ones are
-// prepended to the first group of type "select".
+// prepended to the first group of type "select". No group gets a proxy that is dialled through it.
 void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key);
 
 }  // namespace tolmo

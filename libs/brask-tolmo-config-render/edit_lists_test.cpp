@@ -50,6 +50,19 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
           "{proxies: [x, {name: d, type: direct}], proxy-groups: [{type: select, default-selected: x, "
           "proxies: [d, x]}]}"}},
         [&](Mapping& config) { apply_seq_map(config, direct, "proxies"); });
+
+    SeqMap const relayed{.append = {from_yaml("{name: 'l+', dialer-proxy: Rest}")}};
+    expect_yaml({{"none has a node that is dialled through it",
+                  "{proxies: [x], proxy-groups: [{name: Main, type: select, proxies: [x, All]},"
+                  "{name: Rest, proxies: [Main]}, {name: All, include-all: true, exclude-filter: y}]}",
+                  "{proxies: [x, {name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
+                  "{name: Main, type: select, proxies: [x, All]}, {name: Rest, proxies: [Main]},"
+                  "{name: All, include-all: true, exclude-filter: 'y`^l\\+$'}]}"},
+                 {"another group",
+                  "{proxy-groups: [{name: Main, type: select, proxies: [Rest]}, {name: Rest, proxies: [x]}]}",
+                  "{proxies: [{name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
+                  "{name: Main, type: select, proxies: ['l+', Rest]}, {name: Rest, proxies: [x]}]}"}},
+                [&](Mapping& config) { apply_seq_map(config, relayed, "proxies"); });
 }
 
 }  // namespace
