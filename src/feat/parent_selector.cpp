@@ -26,13 +26,21 @@ std::optional<Text> find_parent_selector(Value const& groups, std::string_view g
 
 bool find_group_selection(NameMap<corelink::Proxy> const& proxies, NameMap<bool> const& targets,
                           std::string_view group) {
+    std::vector<Text> open;
+    for (auto const& [target, _] : targets) open.push_back(target);
     NameMap<bool> visited;
-    for (auto const& [target, _] : targets)
-        for (auto const* next = proxies.find(target); next && !visited.contains(next->name);
-             next = proxies.find(next->now.value_or(next->dialer_proxy))) {
-            if (next->name == group) return true;
-            visited[next->name] = true;
-        }
+    while (!open.empty()) {
+        auto const name = std::move(open.back());
+        open.pop_back();
+        auto const* proxy = proxies.find(name);
+        if (!proxy || visited.contains(name)) continue;
+        if (name == group) return true;
+        visited[name] = true;
+        if (proxy->all && !proxy->now)  // spreads the load over all
+            open.insert(open.end(), proxy->all->begin(), proxy->all->end());
+        else
+            open.push_back(proxy->now.value_or(proxy->dialer_proxy));
+    }
     return false;
 }
 

@@ -22,10 +22,11 @@ TEST(ParentSelector, IsTheFirstThatListsTheGroup) {
 TEST(GroupSelection, FollowsWhatTheGroupsUseNowAndThroughWhatNodesAreDialled) {
     auto is_reached = [](std::string_view target, std::string_view now_of_a) {
         NameMap<corelink::Proxy> proxies;
-        for (auto const name : {"A", "B", "C", "D", "node", "relayed"}) proxies[name].name = name;
+        for (auto const name : {"A", "B", "C", "D", "node", "relayed", "balance"}) proxies[name].name = name;
         proxies["A"].now = Text(now_of_a);
         proxies["B"].now = "A";
         proxies["relayed"].dialer_proxy = "D";
+        proxies["balance"].all = {"node", "relayed"};
         NameMap<bool> targets;
         for (auto const name : {"DIRECT", "B", "A"}) targets[name] = true;
         return find_group_selection(proxies, targets, target);
@@ -35,6 +36,7 @@ TEST(GroupSelection, FollowsWhatTheGroupsUseNowAndThroughWhatNodesAreDialled) {
     EXPECT_FALSE(is_reached("C", "node"));
     EXPECT_FALSE(is_reached("C", "B")) << "a circle";
     EXPECT_TRUE(is_reached("D", "relayed"));
+    EXPECT_TRUE(is_reached("D", "balance"));
     EXPECT_FALSE(is_reached("D", "node"));
 }
 
