@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <tuple>
 
 #include "base/folder.h"
 #include "base/hex.h"
@@ -76,7 +77,7 @@ Result<> remove_outdated(UserFolder const& home, path const& folder, StageRuntim
         if (is_geo_data(name) && !std::ranges::count(runtime.assets, name, &StagedAsset::destination))
             (void)home.remove(in_core_home(name));
     }
-    for (auto const& [destination, url] : runtime.remote_providers) {
+    for (auto const& [destination, url, _] : runtime.remote_providers) {
         auto const digest = sha256_hex(url);
         auto const file = in_core_home(destination);
         if (std::exchange(origins.providers[destination], digest) != digest)
@@ -90,6 +91,24 @@ Result<> remove_outdated(UserFolder const& home, path const& folder, StageRuntim
 bool is_copy(OpenFile const& copy, OpenFile const& source) {
     auto const &a = copy.status.st_mtim, &b = source.status.st_mtim;
     return copy.size() == source.size() && a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
+}
+
+bool is_older(OpenFile const& file, OpenFile const& other) {
+    auto const &a = file.status.st_mtim, &b = other.status.st_mtim;
+    return std::tie(a.tv_sec, a.tv_nsec) < std::tie(b.tv_sec, b.tv_nsec);
+}
+
+// None is needed: if one can't be copied, as on a full disk, the core downloads it.
+void copy_downloaded_lists(UserFolder const& data, UserFolder const& home, Caller const& caller,
+                           std::vector<StagedRemoteProvider> const& providers) {
+    for (auto const& provider : providers) {
+        auto const list = open_source(data, caller, provider.source);
+        if (!list || list->size() == 0) continue;
+        auto const copy = in_core_home(provider.destination);
+        auto const present = home.open_file(copy);
+        // After a power cut, a list that the core has just written is empty.
+        if (!present || present->size() == 0 || is_older(*present, *list)) (void)home.write(copy, *list);
+    }
 }
 
 }  // namespace
@@ -127,10 +146,11 @@ Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime,
     TRY(home.write(origins_name, write_json(origins)).context("failed to write {}", origins_name));
     // So a full disk doesn't keep the same core from starting again.
     if (auto const present = home.open_file(config_name);
-        present && present->size() == runtime.yaml.size() &&
-        present->read_all(runtime.yaml.size()).value_or("") == runtime.yaml)
-        return {};
-    return home.write(config_name, runtime.yaml).context("failed to write {}", config_name);
+        !present || present->size() != runtime.yaml.size() ||
+        present->read_all(runtime.yaml.size()).value_or("") != runtime.yaml)
+        TRY(home.write(config_name, runtime.yaml).context("failed to write {}", config_name));
+    copy_downloaded_lists(data, home, caller, runtime.remote_providers);
+    return {};
 }
 
 Result<RuntimeFileOutcome> read_runtime_file(User user, RuntimeFileRequest const& request) {

@@ -19,10 +19,11 @@ Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
 
 enum class CoreState : std::uint8_t { Running, Stopped };
 
-// Each file is replaced atomically, the configuration last. An asset is skipped while its source is
+// Each file is replaced atomically, the configuration after its assets. An asset is skipped while its source is
 // unchanged, so that geo data which a running core has updated stay. A new core gets those with which its
 // configuration was checked: with others, it might refuse that. Assets that are no longer named are removed, and so is a
-// provider's cache once its address differs.
+// provider's cache once its address differs. At the end, a core that lacks a downloaded list, or has an older one, gets the
+// program's copy.
 Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime, CoreState state);
 
 Result<RuntimeFileOutcome> read_runtime_file(User user, RuntimeFileRequest const& request);

@@ -234,7 +234,7 @@ private:
 std::vector<std::string> seeds() {
     auto const staging = [](path const& source, std::string destination, std::string cache = "cache") {
         return StageRuntimeRequest{
-            "a: 1", {{source, std::move(destination)}}, {{std::move(cache), "url"}}, core_file};
+            "a: 1", {{source, std::move(destination)}}, {{std::move(cache), "url", source}}, core_file};
     };
     auto const asset = alice.data() / "asset";
     std::vector<std::string> seeds = {

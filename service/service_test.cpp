@@ -284,9 +284,11 @@ TEST_F(Service, StagesFilesAndHandsThemBack) {
     write(owner.data / "geoip.dat", large);
     write(owner.data / "key", "first key");
     owner.runtime.assets = {{owner.data / "geoip.dat", "geoip.dat"}, {owner.data / "key", "a/b/key"}};
-    owner.runtime.remote_providers = {{"cache.yaml", "http://one"}};
+    write(owner.data / "list", "the program's");
+    owner.runtime.remote_providers = {{"cache.yaml", "http://one", owner.data / "list"}};
     ASSERT_EQ(owner.start(), 0) << owner.message;
     EXPECT_EQ(content(home / "a/b/key"), "first key");
+    EXPECT_EQ(content(home / "cache.yaml"), "the program's");
 
     auto chunk = [&](std::uint64_t offset) {
         return std::get<runtime_file::Chunk>(*owner.ask(routes::runtime_file, {"geoip.dat", offset}).data);
@@ -318,10 +320,19 @@ TEST_F(Service, StagesFilesAndHandsThemBack) {
     ASSERT_EQ(owner.start(), 0) << owner.message;
     EXPECT_EQ(content(home / "geoip.dat"), large);
     EXPECT_EQ(content(home / "cache.yaml"), "from one");
+    write(owner.data / "list", "downloaded without the service");
+    EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
+    EXPECT_EQ(content(home / "cache.yaml"), "downloaded without the service");
+    write(home / "cache.yaml", "");  // as after a power cut
+    EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
+    EXPECT_EQ(content(home / "cache.yaml"), "downloaded without the service");
+    write(owner.data / "list", "");
+    EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
+    EXPECT_EQ(content(home / "cache.yaml"), "downloaded without the service");
 
     write(home / "GeoIP.dat", "from the earlier configuration's address");
     owner.runtime.assets.pop_back();
-    owner.runtime.remote_providers[0].url = "http://two";
+    owner.runtime.remote_providers = {{"cache.yaml", "http://two", owner.data / "not downloaded yet"}};
     EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
     EXPECT_TRUE(is_missing(home / "GeoIP.dat"));
     EXPECT_TRUE(is_missing(home / "a/b/key"));
@@ -684,6 +695,13 @@ TEST_F(ServiceWithUsers, LendsRootsRightsToNoPath) {
                       "roots", "pipe"})
         EXPECT_EQ(owner.ask(routes::runtime_file, {name}).code, 1005) << name;
     EXPECT_EQ(owner.core(), core);
+
+    for (auto const& source :
+         {secret, data / "../secret", data / "link", data / "hard", data / "pipe", data}) {
+        owner.runtime.remote_providers = {{"list", "http://x", source}};
+        EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
+        EXPECT_TRUE(is_missing(home / "list")) << source;
+    }
 
     // A link in a destination's place is itself replaced.
     owner.runtime.remote_providers = {};

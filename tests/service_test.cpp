@@ -724,8 +724,10 @@ TEST_F(ServiceModeOfAUser, KeepsACoreWhoseNewFilesHaveNoPlace) {
 
 TEST_F(ServiceModeOfAUser, MirrorsWhatTheCoreDownloadsForAProvider) {
     constexpr char rules[] = "payload: [a.example]\n";
-    http::Server web(http::Listener::tcp("127.0.0.1", 0).take(),
-                     [&](auto&, auto&) { return http::Answer{.body = rules}; });
+    std::atomic<bool> is_blocked = false;
+    http::Server web(http::Listener::tcp("127.0.0.1", 0).take(), [&](auto&, auto&) {
+        return http::Answer{.status = is_blocked ? 403 : 200, .body = rules};
+    });
     home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
     home.write(
         "profiles/L1.yaml",
@@ -743,6 +745,15 @@ TEST_F(ServiceModeOfAUser, MirrorsWhatTheCoreDownloadsForAProvider) {
     EXPECT_EQ(call("sync_runtime_providers"), Value());
     EXPECT_TRUE(eventually([&] { return content(home / "core" / place) == rules; }));
     EXPECT_EQ(std::ranges::distance(fs::directory_iterator((home / "core" / place).parent_path())), 1);
+    EXPECT_EQ(last_write_time(home / "core" / place), last_write_time(core_home() / place));
+
+    // A service that is installed anew has no lists, and their site may be out of reach by then.
+    is_blocked = true;
+    EXPECT_EQ(call("reinstall_service"), installed);
+    remove_all(core_home());
+    call("restart_core");
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_EQ(content(core_home() / place), rules);
 }
 
 TEST_F(ServiceModeOfAUser, TakesOverAListOfNodesThatTheUserEdits) {

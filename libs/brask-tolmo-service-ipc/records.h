@@ -93,11 +93,16 @@ struct StagedAsset {
         std::array{field<&StagedAsset::source>(), field<&StagedAsset::destination>()};
 };
 
+// A list that the core downloads.
 struct StagedRemoteProvider {
     std::string destination;
     std::string url;
-    static constexpr auto fields =
-        std::array{field<&StagedRemoteProvider::destination>(), field<&StagedRemoteProvider::url>()};
+    std::string source = {};  // the program's copy, for a core that has none or an older one; may be missing
+    static constexpr auto fields = std::array{
+        field<&StagedRemoteProvider::destination>(),
+        field<&StagedRemoteProvider::url>(),
+        field<&StagedRemoteProvider::source>().defaulted(),
+    };
 };
 
 struct StageRuntimeRequest {

@@ -42,6 +42,7 @@ Result<RuntimeFileCopy> RuntimeFiles::decode_runtime_file_chunk(std::string cons
         if (chunk->len != copy.len || chunk->mtime_ns != copy.mtime_ns) break;
         if (received == copy.len) {
             TRY(staging.close());
+            if (copy.mtime_ns) TRY(staging.set_modification_time(*copy.mtime_ns));
             return copy;
         }
         auto const bytes = TRY(from_hex(chunk->hex).context("服务返回了无效的运行时文件"));

@@ -36,7 +36,7 @@ struct RuntimeFiles {
 
     // One request. An offset at or past the end asks only for the file's length and time.
     Result<RuntimeFileFetch> fetch_runtime_file_chunk(RuntimeFileRequest request, Wait const& wait) const;
-    // Copies the whole file into `staging`, and closes that if it succeeds.
+    // Copies the whole file into `staging`, and if it succeeds, closes that and gives it the file's time.
     Result<RuntimeFileCopy> decode_runtime_file_chunk(std::string const& destination, StagingFile& staging,
                                                       Wait const& wait) const;
 };

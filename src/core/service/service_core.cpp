@@ -198,12 +198,14 @@ Result<StageRuntimeRequest> ServiceCore::prepare_service_runtime_stage(path cons
     StageRuntimeRequest request;
     request.core_path =
         shown(TRY(resolve_service_core_path(selected_core(*needs_.config.settings.latest()))));
-    auto const bundle = TRY(load_service_runtime_bundle(file, TRY(core_home_dir())));
+    auto const core_home = TRY(canonical_path(TRY(core_home_dir())));
+    auto const bundle = TRY(load_service_runtime_bundle(file, core_home));
     request.yaml = write_core_yaml(bundle.config);
     for (auto const& asset : bundle.assets) request.assets.push_back({asset.source, asset.destination});
     TRY(copy_linked_files(request.assets));
     for (auto const& provider : bundle.remote_providers)
-        request.remote_providers.push_back({provider.destination, provider.url});
+        request.remote_providers.push_back(
+            {provider.destination, provider.url, shown(core_home / provider.destination)});
     return request;
 }
 

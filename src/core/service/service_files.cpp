@@ -38,7 +38,6 @@ Result<> sync_geodata_file(RuntimeFiles const& files, std::string const& name, p
     auto staging = TRY(StagingFile::create(local));
     auto const copy = TRY(files.decode_runtime_file_chunk(name, staging, wait));
     if (copy.outcome != Outcome::Copied || !copy.mtime_ns) return {};
-    TRY(staging.set_modification_time(*copy.mtime_ns));
     return staging.replace_destination();
 }
 
