@@ -6,7 +6,6 @@
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/proxies.h"
-#include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
 #include "data/name_map.h"
 #include "data/record.h"
@@ -60,32 +59,29 @@ List with_added_names(std::vector<Text> const& added, List const& members) {
     return List(std::move(result));
 }
 
-// The groups through which each added node may be dialled, by its name. As a member of them, it could be dialled through
-// itself, and the core would end.
+// The groups through which each added node is dialled while nothing is chosen, by its name. As a member of them, it would be
+// dialled through itself, and the core would end.
 using WaysToNodes = NameMap<NameMap<bool>>;
 
 WaysToNodes ways_to_added(SeqMap const& edits, List const& nodes, List const& groups) {
     WaysToNodes ways;
-    NameMap<Value const*> items;
+    NameMap<Mapping const*> items;
     for (auto const* added : {&edits.prepend, &edits.append})
         for (auto const& node : *added) {
             auto const name = core_name_of(node);
-            auto const dialer = core_name(node.untagged()["dialer-proxy"].untagged());
-            if (!name || !dialer) continue;
+            auto next = core_name(node.untagged()["dialer-proxy"].untagged());
+            if (!name || !next) continue;
             if (items.empty())
                 for (auto const* list : {&nodes, &groups})
                     for (auto const& item : *list)
-                        if (auto const known = core_name_of(item)) items[*known] = &item.untagged();
-            auto& found = ways[*name];
-            for (std::vector<Text> open{*dialer}; !open.empty();) {
-                auto const next = std::move(open.back());
-                open.pop_back();
-                auto const* item = items.find(next);
-                if (!item || found.contains(next)) continue;
-                found[next] = true;
-                std::ranges::move(names_in((**item)["proxies"]), std::back_inserter(open));
-                if (auto before = core_name((**item)["dialer-proxy"].untagged()))
-                    open.push_back(*std::move(before));
+                        if (auto const known = core_name_of(item)) items[*known] = item.untagged().mapping();
+            auto& way = ways[*name];
+            while (next && !way.contains(*next)) {
+                way[*next] = true;
+                auto const* item = items.find(*next);
+                if (!item) break;
+                auto const& before = (**item)["dialer-proxy"];  // of a node; a group has members
+                next = core_name((before.is_null() ? first_member(**item) : before).untagged());
             }
         }
     return ways;
@@ -109,8 +105,8 @@ void update_groups(List& groups, std::vector<Text> added, WaysToNodes const& way
         auto* group = item.mapping();
         if (!group) continue;
         auto const name = core_name_of(item).value_or("");
-        for (auto const& [node, groups_before] : ways) {
-            if (!groups_before.contains(name)) continue;
+        for (auto const& [node, way] : ways) {
+            if (!way.contains(name)) continue;
             if (has_any((*group)["include-all"]) || has_any((*group)["include-all-proxies"]))
                 exclude_node(*group, node);
             if (is_select_group(*group)) std::erase(added, node);

@@ -52,17 +52,19 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
         [&](Mapping& config) { apply_seq_map(config, direct, "proxies"); });
 
     SeqMap const relayed{.append = {from_yaml("{name: 'l+', dialer-proxy: Rest}")}};
-    expect_yaml({{"none has a node that is dialled through it",
-                  "{proxies: [x], proxy-groups: [{name: Main, type: select, proxies: [x, All]},"
-                  "{name: Rest, proxies: [Main]}, {name: All, include-all: true, exclude-filter: y}]}",
-                  "{proxies: [x, {name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
-                  "{name: Main, type: select, proxies: [x, All]}, {name: Rest, proxies: [Main]},"
-                  "{name: All, include-all: true, exclude-filter: 'y`^l\\+$'}]}"},
-                 {"another group",
-                  "{proxy-groups: [{name: Main, type: select, proxies: [Rest]}, {name: Rest, proxies: [x]}]}",
-                  "{proxies: [{name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
-                  "{name: Main, type: select, proxies: ['l+', Rest]}, {name: Rest, proxies: [x]}]}"}},
-                [&](Mapping& config) { apply_seq_map(config, relayed, "proxies"); });
+    expect_yaml(
+        {{"none has a node that is dialled through it",
+          "{proxies: [x], proxy-groups: [{name: Main, type: select, proxies: [All, US]},"
+          "{name: Rest, proxies: [Main]}, {name: All, include-all: true, exclude-filter: y},"
+          "{name: US, include-all: true}]}",
+          "{proxies: [x, {name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
+          "{name: Main, type: select, proxies: [All, US]}, {name: Rest, proxies: [Main]},"
+          "{name: All, include-all: true, exclude-filter: 'y`^l\\+$'}, {name: US, include-all: true}]}"},
+         {"another group",
+          "{proxy-groups: [{name: Main, type: select, proxies: [Rest]}, {name: Rest, proxies: [x]}]}",
+          "{proxies: [{name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
+          "{name: Main, type: select, proxies: ['l+', Rest]}, {name: Rest, proxies: [x]}]}"}},
+        [&](Mapping& config) { apply_seq_map(config, relayed, "proxies"); });
 }
 
 }  // namespace
