@@ -38,6 +38,10 @@ void NodeChoice::point_parent_selector(std::string const& group, Wait const& wai
     if (!selector || selector->type != corelink::ProxyType::Selector || selector->now == group ||
         find_group_selection(proxies->proxies, targets_of_rules(*runtime->config), group))
         return;
+    // The node may be dialled through the parent, and the core ends over such a circle.
+    NameMap<bool> just_group;
+    just_group[group] = true;
+    if (find_group_selection(proxies->proxies, just_group, *parent)) return;
 
     if (auto const pointed = chosen_nodes.choose(wait, parent->str(), group); !pointed)
         return log_warn(LogCategory::Core, "Failed to point {} at {}: {}", *parent, group,
