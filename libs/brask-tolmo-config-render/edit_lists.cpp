@@ -105,11 +105,13 @@ void update_groups(List& groups, std::vector<Text> added, WaysToNodes const& way
         auto* group = item.mapping();
         if (!group) continue;
         auto const name = core_name_of(item).value_or("");
+        bool const has_all = has_any((*group)["include-all"]) || has_any((*group)["include-all-proxies"]);
+        bool const chooses_among_all = has_all && !is_select_group(*group) && (*group)["filter"].is_null();
         for (auto const& [node, way] : ways) {
-            if (!way.contains(name)) continue;
-            if (has_any((*group)["include-all"]) || has_any((*group)["include-all-proxies"]))
-                exclude_node(*group, node);
-            if (is_select_group(*group)) std::erase(added, node);
+            bool const is_on_way = way.contains(name);
+            // By a choice in the first group, the way of a node may lead through the others, too.
+            if (has_all && (is_on_way || (chooses_among_all && way.size() > 1))) exclude_node(*group, node);
+            if (is_on_way && is_select_group(*group)) std::erase(added, node);
         }
         auto const first = first_member(*group);
         // In a group of all nodes, it would come before those of lists, and be the fastest of all.

@@ -56,10 +56,12 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
         {{"none has a node that is dialled through it",
           "{proxies: [x], proxy-groups: [{name: Main, type: select, proxies: [All, US]},"
           "{name: Rest, proxies: [Main]}, {name: All, include-all: true, exclude-filter: y},"
-          "{name: US, include-all: true}]}",
+          "{name: US, include-all: true, filter: US}, {name: Auto, type: url-test, include-all: true}]}",
           "{proxies: [x, {name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
           "{name: Main, type: select, proxies: [All, US]}, {name: Rest, proxies: [Main]},"
-          "{name: All, include-all: true, exclude-filter: 'y`^l\\+$'}, {name: US, include-all: true}]}"},
+          "{name: All, include-all: true, exclude-filter: 'y`^l\\+$'},"
+          "{name: US, include-all: true, filter: US},"
+          "{name: Auto, type: url-test, include-all: true, exclude-filter: '^l\\+$'}]}"},
          {"another group",
           "{proxy-groups: [{name: Main, type: select, proxies: [Rest]}, {name: Rest, proxies: [x]}]}",
           "{proxies: [{name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
