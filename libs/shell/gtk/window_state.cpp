@@ -107,27 +107,35 @@ void WindowStateKeeper::fill_screen() {
     if (state_->fullscreen) gtk_window_fullscreen(window_);
 }
 
-// Not at once: while a window is being maximised, its new size may arrive before its new state.
+// Not at once: while a window is being maximised, its new place and size may be known before its new state. So a state counts
+// once it has lasted.
 void WindowStateKeeper::save_soon() {
-    constexpr guint settling_ms = 250;
+    constexpr guint settling_ms = 150;
     auto settled = [](gpointer data) -> gboolean {
-        if (gdk_events_pending()) return G_SOURCE_CONTINUE;
         auto* self = static_cast<WindowStateKeeper*>(data);
+        auto const now = self->current();
+        if (gdk_events_pending() || std::exchange(self->seen_, now) != now) return G_SOURCE_CONTINUE;
         self->timer_ = 0;
-        self->save();
+        self->save(now);
         return G_SOURCE_REMOVE;
     };
     if (timer_) g_source_remove(timer_);
     timer_ = g_timeout_add(settling_ms, settled, this);
 }
 
+void WindowStateKeeper::save() { save(current()); }
+
+void WindowStateKeeper::save(std::optional<WindowState> const& now) {
+    if (now && std::exchange(state_, now) != now) write_state(file_, label_, *now);
+}
+
 // The toolkit asks the X server for the place, but knows size and state from events. While some wait to be handled, as
 // on a busy machine, the three may be of different times, and what is saved already is better.
-void WindowStateKeeper::save() {
+std::optional<WindowState> WindowStateKeeper::current() const {
     if (file_.empty() || is_restoring_ || !gtk_widget_get_mapped(GTK_WIDGET(window_)) || gdk_events_pending())
-        return;
+        return std::nullopt;
     auto const flags = gdk_window_get_state(gtk_widget_get_window(GTK_WIDGET(window_)));
-    if (flags & GDK_WINDOW_STATE_ICONIFIED) return;
+    if (flags & GDK_WINDOW_STATE_ICONIFIED) return std::nullopt;
     auto const pixel = page_pixel(window_);
     auto now = state_.value_or(WindowState()).enlarged(pixel);
     now.maximized = flags & GDK_WINDOW_STATE_MAXIMIZED;
@@ -136,8 +144,7 @@ void WindowStateKeeper::save() {
     if (!fills_screen) gtk_window_get_size(window_, &now.width, &now.height);
     if (fills_screen && !state_) gtk_window_get_default_size(window_, &now.width, &now.height);
     if (!fills_screen || !state_) gtk_window_get_position(window_, &now.x, &now.y);
-    now = now.enlarged(1 / pixel);
-    if (std::exchange(state_, now) != now) write_state(file_, label_, now);
+    return now.enlarged(1 / pixel);
 }
 
 }  // namespace tolmo

@@ -45,12 +45,15 @@ public:
 
 private:
     void save_soon();
+    void save(std::optional<WindowState> const& now);
+    std::optional<WindowState> current() const;  // none while it can't be told
     void fill_screen();
 
     _GtkWindow* const window_;
     std::filesystem::path const file_;
     std::string const label_;
-    std::optional<WindowState> state_;
+    std::optional<WindowState> state_;  // as it was saved last
+    std::optional<WindowState> seen_;   // when the timer last looked
     unsigned timer_ = 0;
     bool is_restoring_ = false;  // until the window is shown
 };
