@@ -61,7 +61,7 @@ private:
         if (settings.contains(key)) settings.set(key, std::move(value));
     }
 
-    // Also what lacks it in a condition of a rule, or in a name of the settings: "geosite:cn".
+    // A rule, by any of its conditions, or a name in the settings: "geosite:cn". Notes each missing file that it meets.
     bool lacks_data(Value const& rule_or_name) {
         auto const text = text_in(rule_or_name);
         // Most rules are about single names or addresses, and a profile can have 50,000.

@@ -4,9 +4,10 @@
 // entry of these is lost, this is who is asked:
 //
 //     nameserver-policy          certain names: servers of the profile, up to the first lost entry that has asked through a
-//                                node
+//                                node, and behind it only for local names
 //     proxy-server-nameserver    those of the nodes: servers of the profile, directly and by all entries that are left
-//     direct-nameserver          those of direct connections: servers of the profile, directly
+//     direct-nameserver          those of direct connections: servers of the profile, directly, or two public ones if it
+//                                has none for that
 //     nameserver                 all others: public servers, through the stand-in group. By a false address from another
 //                                server, a rule about addresses could connect a site directly
 #pragma once
@@ -17,6 +18,7 @@
 
 namespace tolmo {
 
+// Also notes each missing file that it meets, to name and download it. So nothing may be passed over.
 using LacksData = std::function<bool(Value const& rule_or_name)>;
 
 // Without `stand_in`, there are no nodes.
