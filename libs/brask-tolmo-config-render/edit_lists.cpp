@@ -98,9 +98,11 @@ void exclude_node(Mapping& group, Text const& name) {
     group.set("exclude-filter", filter + '$');
 }
 
-// `begins_directly`: the first of the added nodes connects directly.
+bool connects_directly(Value const& node) { return node.untagged()["type"].untagged() == "direct"; }
+
+// `begins_directly`: the first of the added nodes connects directly; `adds_direct`: any of them does.
 void update_groups(List& groups, std::vector<Text> added, WaysToNodes const& ways, bool begins_directly,
-                   Names const& removed) {
+                   bool adds_direct, Names const& removed) {
     for (auto& item : groups.edit()) {
         auto* group = item.mapping();
         if (!group) continue;
@@ -117,7 +119,8 @@ void update_groups(List& groups, std::vector<Text> added, WaysToNodes const& way
         // In a group of all nodes, it would come before those of lists, and be the fastest of all.
         bool const takes_all =
             first.is_null() && has_any((*group)["include-all"]) && (*group)["filter"].is_null();
-        if (begins_directly && takes_all && (*group)["exclude-type"].is_null())
+        if (((begins_directly && takes_all) || (adds_direct && chooses_among_all)) &&
+            (*group)["exclude-type"].is_null())
             group->set("exclude-type", "direct");
         auto proxies = group->remove("proxies");
         auto* members = proxies ? proxies->list() : nullptr;
@@ -180,10 +183,12 @@ void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key) {
     auto groups = config.remove("proxy-groups");
     if (!groups) return;
     auto const& first = edits.prepend.empty() ? edits.append : edits.prepend;
-    bool const begins_directly = !first.empty() && first[0].untagged()["type"].untagged() == "direct";
+    bool const begins_directly = !first.empty() && connects_directly(first[0]);
+    bool const adds_direct = std::ranges::any_of(edits.prepend, connects_directly) ||
+                             std::ranges::any_of(edits.append, connects_directly);
     if (groups->list()) {
         auto const ways = ways_to_added(edits, list_in(config["proxies"]), *groups->list());
-        update_groups(*groups->list(), added_proxy_names(edits), ways, begins_directly, removed);
+        update_groups(*groups->list(), added_proxy_names(edits), ways, begins_directly, adds_direct, removed);
     }
     config.set("proxy-groups", *std::move(groups));
 }

@@ -50,6 +50,13 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
           "{proxies: [x, {name: d, type: direct}], proxy-groups: [{type: select, default-selected: x, "
           "proxies: [d, x]}]}"}},
         [&](Mapping& config) { apply_seq_map(config, direct, "proxies"); });
+    SeqMap const second_is_direct{.append = {"x", from_yaml("{name: d, type: direct}")}};
+    expect_yaml({{"none that chooses by itself has it, which would be the fastest",
+                  "{proxy-groups: [{include-all: true, type: url-test}, {include-all: true, type: select}]}",
+                  "{proxies: [x, {name: d, type: direct}], proxy-groups: ["
+                  "{include-all: true, type: url-test, exclude-type: direct},"
+                  "{include-all: true, type: select, proxies: [x, d]}]}"}},
+                [&](Mapping& config) { apply_seq_map(config, second_is_direct, "proxies"); });
 
     SeqMap const relayed{.append = {from_yaml("{name: 'l+', dialer-proxy: Rest}")}};
     expect_yaml(
