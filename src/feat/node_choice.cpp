@@ -8,7 +8,19 @@
 
 namespace tolmo {
 
+// The node may be dialled through the group, or lead to one that is. The core ends over such a circle.
+static bool closes_circle(NameMap<corelink::Proxy> const& proxies, Text const& group, Text const& node) {
+    NameMap<bool> just_node;
+    just_node[node] = true;
+    return find_group_selection(proxies, just_node, group, Members::AlsoLater);
+}
+
 Result<> NodeChoice::choose(Wait const& wait, std::string const& group, std::string const& node, bool unfix) {
+    if (!unfix) {
+        auto const proxies = needs_.core.get_proxies(wait);
+        if (proxies && closes_circle(proxies->proxies, group, node))
+            return fail("{} leads back to the group {}, by a node that is reached through it", node, group);
+    }
     TRY(needs_.chosen_nodes.choose(wait, group, unfix ? "" : node));
     if (!unfix) point_parent_selector(group, wait);
     needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
@@ -36,12 +48,9 @@ void NodeChoice::point_parent_selector(std::string const& group, Wait const& wai
     if (!proxies) return;
     auto const* selector = proxies->proxies.find(*parent);
     if (!selector || selector->type != corelink::ProxyType::Selector || selector->now == group ||
-        find_group_selection(proxies->proxies, targets_of_rules(*runtime->config), group))
+        find_group_selection(proxies->proxies, targets_of_rules(*runtime->config), group) ||
+        closes_circle(proxies->proxies, *parent, group))
         return;
-    // The node may be dialled through the parent, and the core ends over such a circle.
-    NameMap<bool> just_group;
-    just_group[group] = true;
-    if (find_group_selection(proxies->proxies, just_group, *parent)) return;
 
     if (auto const pointed = chosen_nodes.choose(wait, parent->str(), group); !pointed)
         return log_warn(LogCategory::Core, "Failed to point {} at {}: {}", *parent, group,

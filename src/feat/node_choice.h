@@ -26,8 +26,8 @@ public:
     explicit NodeChoice(Needs needs) : needs_(needs) {}
 
     // Makes the running core use the node, and remembers it for the current profile. With `unfix`, whatever
-    // the node, the group chooses by itself again. Fails only if the core refuses or drops the node; what else goes
-    // wrong is logged.
+    // the node, the group chooses by itself again. Fails only if the core refuses or drops the node, or would end over
+    // it; what else goes wrong is logged.
     Result<> choose(Wait const& wait, std::string const& group, std::string const& node, bool unfix);
 
 private:

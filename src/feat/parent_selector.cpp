@@ -25,7 +25,7 @@ std::optional<Text> find_parent_selector(Value const& groups, std::string_view g
 }
 
 bool find_group_selection(NameMap<corelink::Proxy> const& proxies, NameMap<bool> const& targets,
-                          std::string_view group) {
+                          std::string_view group, Members members) {
     std::vector<Text> open;
     for (auto const& [target, _] : targets) open.push_back(target);
     NameMap<bool> visited;
@@ -36,7 +36,9 @@ bool find_group_selection(NameMap<corelink::Proxy> const& proxies, NameMap<bool>
         if (!proxy || visited.contains(name)) continue;
         if (name == group) return true;
         visited[name] = true;
-        if (proxy->all && !proxy->now)  // spreads the load over all
+        bool const may_use_any =
+            members == Members::AlsoLater && proxy->type != corelink::ProxyType::Selector;
+        if (proxy->all && (!proxy->now || may_use_any))  // or spreads the load over all
             open.insert(open.end(), proxy->all->begin(), proxy->all->end());
         else
             open.push_back(proxy->now.value_or(proxy->dialer_proxy));

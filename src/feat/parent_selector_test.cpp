@@ -38,6 +38,17 @@ TEST(GroupSelection, FollowsWhatTheGroupsUseNowAndThroughWhatNodesAreDialled) {
     EXPECT_TRUE(is_reached("D", "relayed"));
     EXPECT_TRUE(is_reached("D", "balance"));
     EXPECT_FALSE(is_reached("D", "node"));
+
+    NameMap<corelink::Proxy> proxies;
+    for (auto const name : {"Auto", "D", "node", "relayed"}) proxies[name].name = name;
+    proxies["Auto"].type = corelink::ProxyType::URLTest;
+    proxies["Auto"].all = {"node", "relayed"};
+    proxies["Auto"].now = "node";
+    proxies["relayed"].dialer_proxy = "D";
+    NameMap<bool> auto_alone;
+    auto_alone["Auto"] = true;
+    EXPECT_FALSE(find_group_selection(proxies, auto_alone, "D"));
+    EXPECT_TRUE(find_group_selection(proxies, auto_alone, "D", Members::AlsoLater));
 }
 
 }  // namespace
