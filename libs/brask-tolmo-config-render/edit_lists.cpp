@@ -59,30 +59,51 @@ List with_added_names(std::vector<Text> const& added, List const& members) {
     return List(std::move(result));
 }
 
-// The groups through which each added node is dialled while nothing is chosen, by its name. As a member of them, it would be
-// dialled through itself, and the core would end.
-using WaysToNodes = NameMap<NameMap<bool>>;
+bool takes_all_nodes(Mapping const& group) {
+    return has_any(group["include-all"]) || has_any(group["include-all-proxies"]);
+}
 
-WaysToNodes ways_to_added(SeqMap const& edits, List const& nodes, List const& groups) {
-    WaysToNodes ways;
-    NameMap<Mapping const*> items;
+using Items = NameMap<Mapping const*>;  // nodes and groups
+
+// What `dialer` may lead through, also by another choice.
+NameMap<bool> ways_through(Value const& dialer, Items const& items, List const& nodes) {
+    NameMap<bool> ways;
+    std::vector<Text> open;
+    auto const follow = [&](Value const& next) {
+        if (auto const name = core_name(next.untagged())) open.push_back(*name);
+    };
+    bool leads_through_all = false;
+    for (follow(dialer); !open.empty();) {
+        auto const name = std::move(open.back());
+        open.pop_back();
+        auto const* known = items.find(name);
+        if (!known || ways.contains(name)) continue;
+        ways[name] = true;
+        auto const& item = **known;
+        follow(item["dialer-proxy"]);
+        for (auto const& member : list_in(item["proxies"])) follow(member);
+        if (leads_through_all || !takes_all_nodes(item)) continue;
+        leads_through_all = true;
+        for (auto const& node : nodes) follow(node.untagged()["dialer-proxy"]);
+    }
+    return ways;
+}
+
+// The groups that each added node may be dialled through, by the node's name. As a member of one, it could be dialled through
+// itself, and the core would end.
+NameMap<NameMap<bool>> ways_to_added(SeqMap const& edits, List const& nodes, List const& groups) {
+    NameMap<NameMap<bool>> ways;
+    Items items;
     for (auto const* added : {&edits.prepend, &edits.append})
         for (auto const& node : *added) {
             auto const name = core_name_of(node);
-            auto next = core_name(node.untagged()["dialer-proxy"].untagged());
-            if (!name || !next) continue;
+            auto const& dialer = node.untagged()["dialer-proxy"];
+            if (!name || dialer.untagged().is_null()) continue;
             if (items.empty())
                 for (auto const* list : {&nodes, &groups})
                     for (auto const& item : *list)
                         if (auto const known = core_name_of(item)) items[*known] = item.untagged().mapping();
-            auto& way = ways[*name];
-            while (next && !way.contains(*next)) {
-                way[*next] = true;
-                auto const* item = items.find(*next);
-                if (!item) break;
-                auto const& before = (**item)["dialer-proxy"];  // of a node; a group has members
-                next = core_name((before.is_null() ? first_member(**item) : before).untagged());
-            }
+            ways[*name] = ways_through(dialer, items, nodes);
         }
     return ways;
 }
@@ -100,21 +121,24 @@ void exclude_node(Mapping& group, Text const& name) {
 
 bool connects_directly(Value const& node) { return node.untagged()["type"].untagged() == "direct"; }
 
-// `begins_directly`: the first of the added nodes connects directly; `adds_direct`: any of them does.
-void update_groups(List& groups, std::vector<Text> added, WaysToNodes const& ways, bool begins_directly,
-                   bool adds_direct, Names const& removed) {
+void update_groups(List& groups, List const& nodes, SeqMap const& edits, Names const& removed) {
+    auto added = added_proxy_names(edits);
+    auto const ways = ways_to_added(edits, nodes, groups);
+    auto const& first_added = edits.prepend.empty() ? edits.append : edits.prepend;
+    bool const begins_directly = !first_added.empty() && connects_directly(first_added[0]);
+    bool const adds_direct = std::ranges::any_of(edits.prepend, connects_directly) ||
+                             std::ranges::any_of(edits.append, connects_directly);
     for (auto& item : groups.edit()) {
         auto* group = item.mapping();
         if (!group) continue;
         auto const name = core_name_of(item).value_or("");
-        bool const has_all = has_any((*group)["include-all"]) || has_any((*group)["include-all-proxies"]);
-        bool const chooses_among_all = has_all && !is_select_group(*group) && (*group)["filter"].is_null();
         for (auto const& [node, way] : ways) {
-            bool const is_on_way = way.contains(name);
-            // By a choice in the first group, the way of a node may lead through the others, too.
-            if (has_all && (is_on_way || (chooses_among_all && way.size() > 1))) exclude_node(*group, node);
-            if (is_on_way && is_select_group(*group)) std::erase(added, node);
+            if (!way.contains(name)) continue;
+            if (takes_all_nodes(*group)) exclude_node(*group, node);
+            if (is_select_group(*group)) std::erase(added, node);
         }
+        bool const chooses_among_all =
+            takes_all_nodes(*group) && !is_select_group(*group) && (*group)["filter"].is_null();
         auto const first = first_member(*group);
         // In a group of all nodes, it would come before those of lists, and be the fastest of all.
         bool const takes_all =
@@ -182,14 +206,7 @@ void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key) {
     if (key != "proxies") return;
     auto groups = config.remove("proxy-groups");
     if (!groups) return;
-    auto const& first = edits.prepend.empty() ? edits.append : edits.prepend;
-    bool const begins_directly = !first.empty() && connects_directly(first[0]);
-    bool const adds_direct = std::ranges::any_of(edits.prepend, connects_directly) ||
-                             std::ranges::any_of(edits.append, connects_directly);
-    if (groups->list()) {
-        auto const ways = ways_to_added(edits, list_in(config["proxies"]), *groups->list());
-        update_groups(*groups->list(), added_proxy_names(edits), ways, begins_directly, adds_direct, removed);
-    }
+    if (groups->list()) update_groups(*groups->list(), list_in(config["proxies"]), edits, removed);
     config.set("proxy-groups", *std::move(groups));
 }
 

@@ -60,15 +60,22 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
 
     SeqMap const relayed{.append = {from_yaml("{name: 'l+', dialer-proxy: Rest}")}};
     expect_yaml(
-        {{"none has a node that is dialled through it",
-          "{proxies: [x], proxy-groups: [{name: Main, type: select, proxies: [All, US]},"
+        {{"none that its way may lead through",
+          "{proxies: [x], proxy-groups: [{name: Main, type: select, proxies: [x, All, US]},"
           "{name: Rest, proxies: [Main]}, {name: All, include-all: true, exclude-filter: y},"
-          "{name: US, include-all: true, filter: US}, {name: Auto, type: url-test, include-all: true}]}",
+          "{name: US, type: select, include-all: true, filter: US}, {name: Side, type: url-test, "
+          "include-all: true}]}",
           "{proxies: [x, {name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
-          "{name: Main, type: select, proxies: [All, US]}, {name: Rest, proxies: [Main]},"
+          "{name: Main, type: select, proxies: [x, All, US]}, {name: Rest, proxies: [Main]},"
           "{name: All, include-all: true, exclude-filter: 'y`^l\\+$'},"
-          "{name: US, include-all: true, filter: US},"
-          "{name: Auto, type: url-test, include-all: true, exclude-filter: '^l\\+$'}]}"},
+          "{name: US, type: select, include-all: true, filter: US, exclude-filter: '^l\\+$'},"
+          "{name: Side, type: url-test, include-all: true}]}"},
+         {"nor through a node in a group of all",
+          "{proxies: [{name: r, dialer-proxy: Auto}], proxy-groups: [{name: Rest, include-all: true},"
+          "{name: Auto, include-all: true, filter: HK}]}",
+          "{proxies: [{name: r, dialer-proxy: Auto}, {name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
+          "{name: Rest, include-all: true, exclude-filter: '^l\\+$'},"
+          "{name: Auto, include-all: true, filter: HK, exclude-filter: '^l\\+$'}]}"},
          {"another group",
           "{proxy-groups: [{name: Main, type: select, proxies: [Rest]}, {name: Rest, proxies: [x]}]}",
           "{proxies: [{name: 'l+', dialer-proxy: Rest}], proxy-groups: ["

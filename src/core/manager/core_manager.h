@@ -13,7 +13,7 @@
 #include <filesystem>
 
 #include "core/manager/core_update.h"
-#include "core/manager/new_lists.h"
+#include "core/manager/moved_lists.h"
 #include "core/runstate/run_state.h"
 #include "ipc/command_failure.h"
 
@@ -81,7 +81,7 @@ public:
         ProxyControl& proxy;
         ChosenNodes& chosen_nodes;
         ProviderWatch& providers;
-        NewLists const new_lists;
+        MovedLists const moved_lists;
         PageEvents& events;
         PendingFailures& failures;
         PendingNotices& notices;

@@ -1,6 +1,6 @@
 // Downloads a profile's lists of nodes and rules that have got a new address, as with each new token.
 //
-//     new_lists.download(*running, next, wait);    // while the core still runs with `running`
+//     moved_lists.download(*running, next, wait);    // while the core still runs with `running`
 //
 // The core gets a list through its own groups, and without the list these are empty. So it would ask directly, and one whose site
 // is blocked would never come. Through the list's earlier nodes it does, or directly if these are dead.
@@ -13,7 +13,7 @@ namespace tolmo {
 
 class ThreadPool;
 
-struct NewLists {
+struct MovedLists {
     Downloader const& downloader;
     ThreadPool& pool;
 

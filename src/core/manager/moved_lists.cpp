@@ -1,11 +1,10 @@
-#include "core/manager/new_lists.h"
+#include "core/manager/moved_lists.h"
 
 #include <algorithm>
 #include <atomic>
 
 #include "base/files.h"
 #include "base/threads.h"
-#include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/core_files.h"
 #include "data/content.h"
@@ -20,7 +19,7 @@ namespace {
 constexpr auto limit = 10s, limit_of_one_way = 5s;
 constexpr std::size_t most_at_once = 16;  // each can take 32 MB
 
-struct NewList {
+struct MovedList {
     std::string url;
     std::string user_agent;
     std::uint64_t largest;
@@ -28,9 +27,9 @@ struct NewList {
 };
 
 // Those that the same profile had from another address. For others, no nodes of their provider run yet.
-std::vector<NewList> find_moved_lists(Mapping const& running, Mapping const& next) {
+std::vector<MovedList> find_moved_lists(Mapping const& running, Mapping const& next) {
     auto const home = core_home_dir();
-    std::vector<NewList> found;
+    std::vector<MovedList> found;
     for (std::string_view const section : {"proxy-providers", "rule-providers"})
         for (auto const& [name, value] : mapping_in(next[section])) {
             auto const& provider = mapping_in(value);
@@ -52,12 +51,7 @@ std::vector<NewList> find_moved_lists(Mapping const& running, Mapping const& nex
     return found;
 }
 
-// Nothing, or a web page, isn't one, and what is packed the core unpacks.
-bool is_list(std::string_view text) {
-    return !trimmed(text).empty() && !trimmed(text).starts_with('<') && !text.starts_with("\x1f\x8b");
-}
-
-void download_list(Downloader const& downloader, NewList const& list, Wait const& wait) {
+void download_list(Downloader const& downloader, MovedList const& list, Wait const& wait) {
     for (auto const way : {RequestProxyKind::Localhost, RequestProxyKind::None}) {
         auto const data = downloader.http_get_bytes(list.url,
                                                     {.proxy_kind = way,
@@ -65,7 +59,8 @@ void download_list(Downloader const& downloader, NewList const& list, Wait const
                                                      .timeout_seconds = limit_of_one_way.count(),
                                                      .max_bytes = list.largest},
                                                     wait);
-        if (!data || !is_list(*data)) continue;
+        bool const is_packed = data && data->starts_with("\x1f\x8b");  // the core would unpack it
+        if (!data || is_packed || !may_be_list(*data)) continue;
         std::error_code failed;
         create_directories(list.file.parent_path(), failed);
         if (auto const saved = save_file_atomically(list.file, *data); !saved)
@@ -76,14 +71,15 @@ void download_list(Downloader const& downloader, NewList const& list, Wait const
 
 }  // namespace
 
-void NewLists::download(Mapping const& running, Mapping const& next, Wait const& wait) const {
+void MovedLists::download(Mapping const& running, Mapping const& next, Wait const& wait) const {
     Wait const soon(wait, limit);
     auto const lists = find_moved_lists(running, next);
     std::atomic<std::size_t> taken = 0;
     auto const work = [&] {
-        for (std::size_t i; (i = taken++) < lists.size() && !soon.ended();)
-            download_list(downloader, lists[i], soon);
-        return true;
+        return run_contained([&] {
+            for (std::size_t i; (i = taken++) < lists.size() && !soon.ended();)
+                download_list(downloader, lists[i], soon);
+        });
     };
     std::vector<Pending<bool>> workers;
     while (workers.size() < std::min(lists.size(), most_at_once))
