@@ -1008,6 +1008,23 @@ rules: ["MATCH,Main"]
     EXPECT_THAT(*http::find(requests[1].headers, "User-Agent"), testing::StartsWith("clash.meta/"));
 }
 
+TEST_F(CoreLife, TheEarlierListStandsInWhileTheNewAddressFails) {
+    WebServer site({.body = "proxies: [{name: Old, type: socks5, server: a, port: 1}]"}),
+        busy({.status = 503});
+    auto const profile = [](std::string_view address) {
+        return fmt::format(R"(
+proxy-providers: {{List: {{type: http, url: '{}', interval: 600}}}}
+proxy-groups: [{{name: Main, type: select, use: [List]}}]
+rules: ["MATCH,Main"]
+)",
+                           address);
+    };
+    home.write("profiles/L1.yaml", profile(site.url("/")));
+    start();
+    program->call("save_profile_file", {{"index", "L1"}, {"fileData", profile(busy.url("/"))}});
+    EXPECT_EQ(chosen_node(), Value("Old"));
+}
+
 TEST_F(CoreLife, ANodeChosenWhileTheCoreRestartsIsUsedAfterwards) {
     start();
     home.plan_core("{start-after: 800, apply-after: 300}");

@@ -1,9 +1,9 @@
-// Downloads a profile's lists of nodes and rules that have got a new address, as with each new token.
+// A profile's lists of nodes and rules that have got a new address, as with each new token.
 //
-//     moved_lists.download(*running, next, wait);    // while the core still runs with `running`
+//     moved_lists.prepare(*running, next, wait);    // while the core still runs with `running`
 //
-// The core gets a list through its own groups, and without the list these are empty. So it would ask directly, and one whose site
-// is blocked would never come. Through the list's earlier nodes it does, or directly if these are dead.
+// The core gets a list through its own groups. Without it these are empty, so the core would ask directly, and a list whose site
+// is blocked would never come. So the earlier list stands in until the new one is there.
 #pragma once
 
 #include "core/download.h"
@@ -17,8 +17,9 @@ struct MovedLists {
     Downloader const& downloader;
     ThreadPool& pool;
 
-    // Takes 10 seconds at most. What hasn't come by then is left to the core.
-    void download(Mapping const& running, Mapping const& next, Wait const& wait) const;
+    // Downloads lists of nodes, too, through the earlier ones or directly. Takes 10 seconds at most; the core goes on with what
+    // hasn't come by then.
+    void prepare(Mapping const& running, Mapping const& next, Wait const& wait) const;
 };
 
 }  // namespace tolmo
