@@ -5,6 +5,7 @@
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-config-render/keys.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "data/content.h"
 #include "data/name_map.h"
@@ -40,22 +41,17 @@ bool is_select_group(Mapping const& group) {
 // A text is its own name, as are rules; a mapping has it under "name".
 std::optional<Text> item_name(Value const& item) { return core_name(item.mapping() ? item["name"] : item); }
 
-std::vector<Text> added_proxy_names(SeqMap const& edits) {
-    std::vector<Text> names;
-    for (auto* items : {&edits.prepend, &edits.append})
-        for (auto const& item : *items)
-            if (auto const name = item_name(item)) names.push_back(*name);
-    return names;
-}
-
-// The new names first, then the old members; every name once.
-List with_added_names(std::vector<Text> const& added, List const& members) {
+// The names in front, then the old members, then the names at the end; every name once.
+List with_added_names(std::vector<Text> const& in_front, List const& members,
+                      std::vector<Text> const& at_end) {
     std::unordered_set<Text> placed;
     std::vector<Value> result;
-    for (auto const& name : added)
+    for (auto const& name : in_front)
         if (placed.insert(name).second) result.emplace_back(name);
     for (auto const& member : members)
         if (!member.text() || placed.insert(*member.text()).second) result.push_back(member);
+    for (auto const& name : at_end)
+        if (placed.insert(name).second) result.emplace_back(name);
     return List(std::move(result));
 }
 
@@ -63,49 +59,79 @@ bool takes_all_nodes(Mapping const& group) {
     return has_any(group["include-all"]) || has_any(group["include-all-proxies"]);
 }
 
-using Items = NameMap<Mapping const*>;  // nodes and groups
+// A node that the user adds.
+struct AddedNode {
+    Text name;
+    bool connects_directly;
+    // The groups that its "dialer-proxy" may use, now or by another choice. As a member of one, the node could be dialled
+    // through itself, and the core would end.
+    NameMap<bool> way;
+};
 
-// What `dialer` may lead through, also by another choice.
-NameMap<bool> ways_through(Value const& dialer, Items const& items, List const& nodes) {
-    NameMap<bool> ways;
-    std::vector<Text> open;
-    auto const follow = [&](Value const& next) {
-        if (auto const name = core_name(next.untagged())) open.push_back(*name);
-    };
-    bool leads_through_all = false;
-    for (follow(dialer); !open.empty();) {
-        auto const name = std::move(open.back());
-        open.pop_back();
-        auto const* known = items.find(name);
-        if (!known || ways.contains(name)) continue;
-        ways[name] = true;
-        auto const& item = **known;
-        follow(item["dialer-proxy"]);
-        for (auto const& member : list_in(item["proxies"])) follow(member);
-        if (leads_through_all || !takes_all_nodes(item)) continue;
-        leads_through_all = true;
-        for (auto const& node : nodes) follow(node.untagged()["dialer-proxy"]);
+// What nodes may be dialled through.
+class Ways {
+public:
+    Ways(Mapping const& config, List const& groups, NameMap<bool> const& added) {
+        for (auto const* list : {&list_in(config["proxies"]), &groups})
+            for (auto const& item : *list)
+                if (auto const name = core_name_of(item)) items_[*name] = item.untagged().mapping();
+        // Groups of all nodes don't get the added ones if they are on the way of one.
+        for (auto const& node : list_in(config["proxies"]))
+            if (auto const name = core_name_of(node); name && !added.contains(*name))
+                add(of_nodes_, node.untagged()["dialer-proxy"]);
+        for (auto const& [_, provider] : mapping_in(config["proxy-providers"]))
+            add(of_lists_, mapping_in(provider)["override"].untagged()["dialer-proxy"]);
     }
-    return ways;
-}
 
-// The groups that each added node may be dialled through, by the node's name. As a member of one, it could be dialled through
-// itself, and the core would end.
-NameMap<NameMap<bool>> ways_to_added(SeqMap const& edits, List const& nodes, List const& groups) {
-    NameMap<NameMap<bool>> ways;
-    Items items;
-    for (auto const* added : {&edits.prepend, &edits.append})
-        for (auto const& node : *added) {
-            auto const name = core_name_of(node);
-            auto const& dialer = node.untagged()["dialer-proxy"];
-            if (!name || dialer.untagged().is_null()) continue;
-            if (items.empty())
-                for (auto const* list : {&nodes, &groups})
-                    for (auto const& item : *list)
-                        if (auto const known = core_name_of(item)) items[*known] = item.untagged().mapping();
-            ways[*name] = ways_through(dialer, items, nodes);
+    NameMap<bool> through(Value const& dialer) const {
+        NameMap<bool> way;
+        std::vector<Text> open;
+        add(open, dialer);
+        auto of_nodes = of_nodes_, of_lists = of_lists_;
+        while (!open.empty()) {
+            auto const name = std::move(open.back());
+            open.pop_back();
+            auto const* known = items_.find(name);
+            if (!known || way.contains(name)) continue;
+            way[name] = true;
+            auto const& item = **known;
+            add(open, item["dialer-proxy"]);
+            for (auto const& member : list_in(item["proxies"])) add(open, member);
+            if (takes_all_nodes(item))
+                std::ranges::move(std::exchange(of_nodes, {}), std::back_inserter(open));
+            if (has_unnamed_members(item))
+                std::ranges::move(std::exchange(of_lists, {}), std::back_inserter(open));
         }
-    return ways;
+        return way;
+    }
+
+private:
+    static void add(std::vector<Text>& names, Value const& item) {
+        if (auto name = core_name(item.untagged())) names.push_back(*std::move(name));
+    }
+
+    NameMap<Mapping const*> items_;          // nodes and groups
+    std::vector<Text> of_nodes_, of_lists_;  // through what these are dialled
+};
+
+std::vector<AddedNode> added_nodes(SeqMap const& edits, Mapping const& config, List const& groups) {
+    std::vector<Value const*> items;
+    NameMap<bool> names;
+    for (auto const* added : {&edits.prepend, &edits.append})
+        for (auto const& item : *added)
+            if (auto const name = item_name(item)) {
+                items.push_back(&item.untagged());
+                names[*name] = true;
+            }
+    std::vector<AddedNode> nodes;
+    std::optional<Ways> ways;
+    for (auto const* item : items) {
+        auto const& dialer = (*item)["dialer-proxy"];
+        if (!dialer.is_null() && !ways) ways.emplace(config, groups, names);
+        nodes.push_back({*item_name(*item), (*item)["type"].untagged() == "direct",
+                         dialer.is_null() ? NameMap<bool>() : ways->through(dialer)});
+    }
+    return nodes;
 }
 
 // Adds a node to those that a group of all nodes leaves out.
@@ -119,50 +145,47 @@ void exclude_node(Mapping& group, Text const& name) {
     group.set("exclude-filter", filter + '$');
 }
 
-bool connects_directly(Value const& node) { return node.untagged()["type"].untagged() == "direct"; }
+// A group that names its members uses none of the added nodes before the user chooses one.
+void offer_nodes(Mapping& group, std::string_view name, std::vector<AddedNode> const& added) {
+    auto const members = list_in(group["proxies"]);
+    std::vector<Text> in_front, at_end;
+    for (auto const& node : added)
+        if (!node.connects_directly && !node.way.contains(name))
+            in_front.push_back(node.name);
+        else if (node.connects_directly && !members.empty() && !takes_all_nodes(group))
+            at_end.push_back(node.name);  // so that the group uses others first, also when some of them go
+    if (in_front.empty() && at_end.empty()) return;
+    if (!members.empty() && !is_builtin_target(text_in(members[0])) && group["default-selected"].is_null())
+        group.set("default-selected", members[0]);
+    group.remove("proxies");
+    group.set("proxies", with_added_names(in_front, members, at_end));
+}
 
-void update_groups(List& groups, List const& nodes, SeqMap const& edits, Names const& removed) {
-    auto added = added_proxy_names(edits);
-    auto const ways = ways_to_added(edits, nodes, groups);
-    auto const& first_added = edits.prepend.empty() ? edits.append : edits.prepend;
-    bool const begins_directly = !first_added.empty() && connects_directly(first_added[0]);
-    bool const adds_direct = std::ranges::any_of(edits.prepend, connects_directly) ||
-                             std::ranges::any_of(edits.append, connects_directly);
+void update_groups(List& groups, std::vector<AddedNode> const& added, Names const& removed) {
+    bool are_offered = added.empty();
     for (auto& item : groups.edit()) {
         auto* group = item.mapping();
         if (!group) continue;
         auto const name = core_name_of(item).value_or("");
-        for (auto const& [node, way] : ways) {
-            if (!way.contains(name)) continue;
-            if (takes_all_nodes(*group)) exclude_node(*group, node);
-            if (is_select_group(*group)) std::erase(added, node);
+        bool const offers = !are_offered && is_select_group(*group);
+        are_offered |= offers;
+        if (takes_all_nodes(*group)) {
+            bool const is_on_way =
+                std::ranges::any_of(added, [&](auto& node) { return node.way.contains(name); });
+            for (auto const& node : added)
+                if (node.connects_directly || node.way.contains(name) ||
+                    (is_on_way && !offers && !node.way.empty()))
+                    exclude_node(*group, node.name);
         }
-        bool const chooses_among_all =
-            takes_all_nodes(*group) && !is_select_group(*group) && (*group)["filter"].is_null();
         auto const first = first_member(*group);
-        // In a group of all nodes, it would come before those of lists, and be the fastest of all.
-        bool const takes_all =
-            first.is_null() && has_any((*group)["include-all"]) && (*group)["filter"].is_null();
-        if (((begins_directly && takes_all) || (adds_direct && chooses_among_all)) &&
-            (*group)["exclude-type"].is_null())
-            group->set("exclude-type", "direct");
         auto proxies = group->remove("proxies");
-        auto* members = proxies ? proxies->list() : nullptr;
-        if (members && !removed.empty())
-            std::erase_if(members->edit(), [&](Value const& member) {
+        if (proxies && proxies->list() && !removed.empty())
+            std::erase_if(proxies->list()->edit(), [&](Value const& member) {
                 auto const name = core_name(member);
                 return name && removed.contains(*name);
             });
-        // All nodes, or those of lists: there is no first one that could stay the default.
-        bool const names_none = first.is_null() && has_unnamed_members(item);
-        if (!added.empty() && is_select_group(*group) && !(begins_directly && names_none)) {
-            // All that goes through the group would connect directly.
-            if (begins_directly && members && !members->empty() && (*group)["default-selected"].is_null())
-                group->set("default-selected", (*members)[0]);
-            proxies = with_added_names(added, members ? *members : List());
-            added.clear();
-        }
         if (proxies) group->set("proxies", *std::move(proxies));
+        if (offers) offer_nodes(*group, name, added);
         keep_lost_default(*group, first);
     }
 }
@@ -206,7 +229,7 @@ void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key) {
     if (key != "proxies") return;
     auto groups = config.remove("proxy-groups");
     if (!groups) return;
-    if (groups->list()) update_groups(*groups->list(), list_in(config["proxies"]), edits, removed);
+    if (groups->list()) update_groups(*groups->list(), added_nodes(edits, config, *groups->list()), removed);
     config.set("proxy-groups", *std::move(groups));
 }
 

@@ -29,7 +29,7 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
                   "{name: two, type: selector, proxies: [old]}]}",
                   "{proxies: [{name: a}, {name: x}, b, a], proxy-groups: ["
                   "{name: auto, type: url-test, proxies: [x], default-selected: old},"
-                  "{name: one, type: Select, proxies: [a, b, x, 5, 5]},"
+                  "{name: one, type: Select, default-selected: x, proxies: [a, b, x, 5, 5]},"
                   "{name: two, type: selector, proxies: []}]}"},
                  {"a group that connected directly, or does now",
                   "{proxy-groups: [{type: select, proxies: [DIRECT]}, {proxies: [old, DIRECT]}]}",
@@ -43,20 +43,18 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
                   "{proxies: [{name: a}, b, a], z: 1, proxy-groups: off}"}},
                 [&](Mapping& config) { apply_seq_map(config, edits, "proxies"); });
 
-    SeqMap const direct{.append = {from_yaml("{name: d, type: direct}")}};
+    SeqMap const direct{.append = {"n", from_yaml("{name: d, type: direct}")}};
     expect_yaml(
-        {{"no group begins with one that connects directly",
-          "{proxies: [x], proxy-groups: [{type: select, proxies: [x]}]}",
-          "{proxies: [x, {name: d, type: direct}], proxy-groups: [{type: select, default-selected: x, "
-          "proxies: [d, x]}]}"}},
+        {{"one that connects directly is offered at the end",
+          "{proxy-groups: [{type: select, proxies: [x]}]}",
+          "{proxies: [n, {name: d, type: direct}], proxy-groups: [{type: select, default-selected: x, "
+          "proxies: [n, x, d]}]}"},
+         {"and not by groups of all nodes, in which it would be the fastest",
+          "{proxy-groups: [{include-all: true, type: select, proxies: [x]}, {include-all: true, filter: a}]}",
+          "{proxies: [n, {name: d, type: direct}], proxy-groups: ["
+          "{include-all: true, type: select, exclude-filter: ^d$, default-selected: x, proxies: [n, x]},"
+          "{include-all: true, filter: a, exclude-filter: ^d$}]}"}},
         [&](Mapping& config) { apply_seq_map(config, direct, "proxies"); });
-    SeqMap const second_is_direct{.append = {"x", from_yaml("{name: d, type: direct}")}};
-    expect_yaml({{"none that chooses by itself has it, which would be the fastest",
-                  "{proxy-groups: [{include-all: true, type: url-test}, {include-all: true, type: select}]}",
-                  "{proxies: [x, {name: d, type: direct}], proxy-groups: ["
-                  "{include-all: true, type: url-test, exclude-type: direct},"
-                  "{include-all: true, type: select, proxies: [x, d]}]}"}},
-                [&](Mapping& config) { apply_seq_map(config, second_is_direct, "proxies"); });
 
     SeqMap const relayed{.append = {from_yaml("{name: 'l+', dialer-proxy: Rest}")}};
     expect_yaml(
@@ -79,8 +77,19 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
          {"another group",
           "{proxy-groups: [{name: Main, type: select, proxies: [Rest]}, {name: Rest, proxies: [x]}]}",
           "{proxies: [{name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
-          "{name: Main, type: select, proxies: ['l+', Rest]}, {name: Rest, proxies: [x]}]}"}},
+          "{name: Main, type: select, default-selected: Rest, proxies: ['l+', Rest]}, {name: Rest, proxies: "
+          "[x]}]}"}},
         [&](Mapping& config) { apply_seq_map(config, relayed, "proxies"); });
+
+    SeqMap const two_relayed{
+        .prepend = {from_yaml("{name: a, dialer-proxy: Main}"), from_yaml("{name: b, dialer-proxy: Auto}")}};
+    expect_yaml(
+        {{"one that has a way is offered beside one that has none",
+          "{proxy-groups: [{name: Main, type: select, proxies: [Auto]}, {name: Auto, include-all: true}]}",
+          "{proxies: [{name: a, dialer-proxy: Main}, {name: b, dialer-proxy: Auto}], proxy-groups: ["
+          "{name: Main, type: select, default-selected: Auto, proxies: [b, Auto]},"
+          "{name: Auto, include-all: true, exclude-filter: '^a$`^b$'}]}"}},
+        [&](Mapping& config) { apply_seq_map(config, two_relayed, "proxies"); });
 }
 
 }  // namespace

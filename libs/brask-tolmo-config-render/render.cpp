@@ -178,7 +178,9 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     let_nodes_carry_udp(config);
     prune_proxy_group_references(config);
     fill_empty_groups(config, ForLists::Nothing);  // a node may yet be left out
-    result.node_use.lacks_rules = lacks_rules && lead_rest_to_nodes(config);
+    auto own_groups = profile.profile_groups->edits.prepend;
+    std::ranges::copy(profile.profile_groups->edits.append, std::back_inserter(own_groups));
+    result.node_use.lacks_rules = lacks_rules && lead_rest_to_nodes(config, own_groups);
     result.node_use.leaves_nodes_unused = leaves_nodes_unused(config);
     sort_config_keys(config);
     result.config = std::move(config);

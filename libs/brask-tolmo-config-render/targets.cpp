@@ -40,10 +40,15 @@ std::vector<Text> members_in_use(Value const& group, std::optional<Text> const& 
 }  // namespace
 
 Targets::Targets(Mapping const& config) {
+    std::vector<Text> with_interface;  // the last to be used, since it needn't be a VPN's
     for_each_named(config["proxies"], [&](Text name, Value const& node) {
         if (node["type"].untagged() == "rematch") applying_rules_.push_back(name);
-        if (leads_elsewhere(node)) nodes_[std::move(name)] = true;
+        if (has_own_interface(node))
+            with_interface.push_back(std::move(name));
+        else if (leads_elsewhere(node))
+            nodes_[std::move(name)] = true;
     });
+    for (auto const& name : with_interface) nodes_[name] = true;
     for_each_named(config["proxy-groups"],
                    [&](Text name, Value const& group) { groups_[std::move(name)] = &group; });
 }

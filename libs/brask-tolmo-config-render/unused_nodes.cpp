@@ -90,8 +90,13 @@ std::optional<Text> usable_target(Value const& group) {
 Mapping group_of_all_nodes(Mapping const& config, Targets const& targets) {
     std::string name = "PROXY";
     while (targets.is_taken(name)) name += '+';
+    NameMap<bool> dialled_through_it;
+    for (auto const& node : list_in(config["proxies"]))
+        if (core_name(node.untagged()["dialer-proxy"].untagged()) == name)
+            dialled_through_it[core_name_of(node).value_or("")] = true;
     List nodes, providers;
-    for (auto& node : targets.nodes()) nodes.append(std::move(node));
+    for (auto& node : targets.nodes())
+        if (!dialled_through_it.contains(node)) nodes.append(std::move(node));
     for (auto const& [key, _] : mapping_in(config["proxy-providers"]))
         if (auto provider = core_key_name(key.untagged())) providers.append(*std::move(provider));
     Mapping group{{"name", name}, {"type", "select"}};
@@ -102,15 +107,21 @@ Mapping group_of_all_nodes(Mapping const& config, Targets const& targets) {
 
 }  // namespace
 
-bool lead_rest_to_nodes(Mapping& config) {
+bool lead_rest_to_nodes(Mapping& config, std::vector<Value> const& own_groups) {
     constexpr int most_groups = 20;  // to look at, since each may lead through many others
     if (!has_nodes(config) ||
         any_in(config["rules"], [](Value const& line) { return rule_in(line).type == "MATCH"; }))
         return false;
     Targets const targets(config);
+    auto const targets_of_sites = targets_of_rules(config);
+    NameMap<bool> for_some_sites;
+    for (auto const& group : own_groups)
+        if (auto const name = core_name_of(group); name && targets_of_sites.contains(*name))
+            for_some_sites[*name] = true;
     std::optional<Text> target;
     for (auto const& group : list_in(config["proxy-groups"]) | std::views::take(most_groups))
-        if (auto name = usable_target(group); !target && name && targets.begins_with_node(*name))
+        if (auto name = usable_target(group);
+            !target && name && !for_some_sites.contains(*name) && targets.begins_with_node(*name))
             target = std::move(name);
     if (!target) {
         auto group = group_of_all_nodes(config, targets);

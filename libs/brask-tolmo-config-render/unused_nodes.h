@@ -31,6 +31,7 @@ NameMap<bool> targets_of_rules(Mapping const& config);
 
 // For a subscription without rules, as servers send it for the mode "global". What no rule of the user's takes goes through
 // the first group that begins with a node, or else through a new group of all nodes. Returns whether it has added that.
-bool lead_rest_to_nodes(Mapping& config);
+// `own_groups` are the user's: one with rules of its own gets nothing else.
+bool lead_rest_to_nodes(Mapping& config, std::vector<Value> const& own_groups = {});
 
 }  // namespace tolmo

@@ -4,6 +4,7 @@
 
 #include <ctime>
 
+#include "data/content.h"
 #include "tests/support/yaml_cases.h"
 
 namespace tolmo {
@@ -94,6 +95,13 @@ TEST(ProfilesWithoutRules, LeadAllToTheirNodes) {
     EXPECT_TRUE(lead_rest_to_nodes(all));
     EXPECT_EQ(all["proxy-groups"],
               Value(from_yaml("{g: [{name: PROXY, type: select, proxies: [b, a], use: ['1']}]}")["g"]));
+
+    auto own = from_yaml(
+        "{proxies: [{name: i, type: direct, interface-name: i}, {name: o, type: ss, dialer-proxy: PROXY}, "
+        "{name: n, type: ss}], proxy-groups: [{name: Own, proxies: [n]}], rules: ['DOMAIN,a,Own']}");
+    EXPECT_TRUE(lead_rest_to_nodes(own, {from_yaml("{name: Own}")}));
+    EXPECT_EQ(list_in(own["proxy-groups"])[0],
+              Value(from_yaml("{name: PROXY, type: select, proxies: [n, i]}")));
     for (std::string_view const config :
          {"{proxies: []}", "{proxies: [{name: n, type: ss}], rules: ['MATCH,DIRECT']}"}) {
         auto unchanged = from_yaml(config);

@@ -109,7 +109,6 @@ private:
             case boolean:
                 return size < 2 ? std::optional<Value>(size == 1) : std::nullopt;
             case text:
-            case bytes:
                 if (auto const content = take(size)) return Value(*content);
                 return std::nullopt;
             case uint16:

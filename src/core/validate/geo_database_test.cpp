@@ -38,6 +38,10 @@ TEST(GeoDatabase, IsUsableIfTheCoreCanLookUpEachAddress) {
     EXPECT_EQ(look_at_geo_database(replace_all(whole, "node_count\xC1\1", "node_count\xC1\x40")), Damaged);
     EXPECT_EQ(with_record("\xC1\5"), Damaged) << "a number ends the core";
     EXPECT_EQ(with_record("\1\4\xC1\5"), Damaged) << "and so does one in a list";
+    EXPECT_EQ(with_record("\x82"
+                          "cn"),
+              Damaged)
+        << "and bytes in place of a text";
     EXPECT_EQ(with_record("\x5F\xFF\xFF\xFF"), Damaged) << "longer than the file";
     EXPECT_EQ(with_record("\xE1\x43"
                           "asn\x43"
