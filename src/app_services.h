@@ -180,19 +180,17 @@ struct AppServices {
     Registered<ServiceFiles> service_files{registry,
                                            {service_client, owner_sessions, run_state, config, core}};
 
-    // core/download, core/manager
-    Registered<Downloader> downloader{registry, downloader_needs()};
+    // core/manager
     Sidecar sidecar;
     DashboardDownload dashboard{{config, core}};
     Registered<ProviderWatch> providers{
         registry,
         {config, run_state, core, core_logs, service_core, events, dashboard, chosen_nodes, refresh_tray}};
-    Registered<CoreManager> core_manager{registry,
-                                         {run_state,    config,       generator,      core,
-                                          core_logs,    sidecar,      service_client, owner_sessions,
-                                          service_mode, owner_watch,  service_core,   service_files,
-                                          proxy,        chosen_nodes, providers,      {downloader, pool},
-                                          events,       failures,     notices,        exiting}};
+    Registered<CoreManager> core_manager{
+        registry,
+        {run_state,      config,       generator,   core,         core_logs,     sidecar, service_client,
+         owner_sessions, service_mode, owner_watch, service_core, service_files, proxy,   chosen_nodes,
+         providers,      {core, pool}, events,      failures,     notices,       exiting}};
     RuntimeUpdater updater{{config, generator, validator, refused_nodes, discarded_keys, left_out_keys,
                             left_out_nodes, run_state, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};
@@ -207,7 +205,8 @@ struct AppServices {
     LateChecks late_checks{
         {config, validator, core, updater, usable_runtime, changes, events, pool, resolve_done}};
 
-    // core/profile_timer
+    // core/download, core/profile_timer
+    Registered<Downloader> downloader{registry, downloader_needs()};
     Registered<ProfileTimer> profile_timer{registry, profile_timer_needs()};
 
     Registered<GeoDataDownload> geo_data{registry, geo_data_needs()};

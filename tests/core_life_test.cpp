@@ -989,25 +989,6 @@ rules: ["MATCH,Main"]
     }
 }
 
-TEST_F(CoreLife, AListFromANewAddressIsThereBeforeTheCoreNeedsIt) {
-    WebServer site({.body = "proxies: [{name: New, type: socks5, server: a, port: 1}]"});
-    auto const profile = [&](std::string_view address) {
-        return fmt::format(R"(
-proxy-providers: {{List: {{type: http, url: '{}'}}}}
-proxy-groups: [{{name: Main, type: select, use: [List]}}]
-rules: ["MATCH,Main"]
-)",
-                           site.url(address));
-    };
-    home.write("profiles/L1.yaml", profile("/1"));
-    start();
-    program->call("save_profile_file", {{"index", "L1"}, {"fileData", profile("/2")}});
-    EXPECT_EQ(chosen_node(), Value("New"));
-    auto const requests = site.requests(2);
-    ASSERT_EQ(requests.size(), 2) << "the core has the file";
-    EXPECT_THAT(*http::find(requests[1].headers, "User-Agent"), testing::StartsWith("clash.meta/"));
-}
-
 TEST_F(CoreLife, TheEarlierListStandsInWhileTheNewAddressFails) {
     WebServer site({.body = "proxies: [{name: Old, type: socks5, server: a, port: 1}]"}),
         busy({.status = 503});

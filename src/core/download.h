@@ -27,11 +27,6 @@ constexpr auto words(RequestProxyKind) {
     return std::array{word(None, "None"), word(Localhost, "Localhost"), word(System, "System")};
 }
 
-// What a released core calls itself: the `global-ua` of its `GET /configs`. Providers' servers send a configuration to
-// the programs that they know by name, and may leave out nodes that an old version can't use, so raise it with the
-// core's. It isn't asked of the core, since none may be there yet, and a profile can change what a running one says.
-inline constexpr std::string_view core_user_agent = "clash.meta/v1.19.31";
-
 struct HttpRequestOptions {
     RequestProxyKind proxy_kind = RequestProxyKind::None;
     std::optional<std::string> user_agent = {};  // the program's name and version if absent

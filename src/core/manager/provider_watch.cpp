@@ -5,6 +5,7 @@
 
 #include <fmt/ranges.h>
 
+#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-config-render/unused_nodes.h"
@@ -61,14 +62,15 @@ bool has_group_to_follow(Mapping const& runtime) {
            });
 }
 
-// The core takes any answer, and has no rules then.
-bool has_no_list(Value const& provider) {
+// Nothing or a web page has come, as when the list's site is gone and its host answers all the same. The core takes that, and
+// has no rules then.
+bool is_no_list(Value const& provider) {
     if (provider.untagged()["type"].untagged() != Value("http")) return false;
     auto const file = downloaded_list(text_in(provider.untagged()["path"]));
     std::ifstream stream(file ? *file : "");
     std::string beginning(100, '\0');
     beginning.resize(stream.read(beginning.data(), beginning.size()).gcount());
-    return stream.is_open() && !may_be_list(beginning);
+    return stream.is_open() && (beginning.empty() || trimmed(beginning).starts_with('<'));
 }
 
 void wait_for_another_network(Wait const& wait) {
@@ -205,7 +207,7 @@ std::vector<ProviderWatch::Provider> ProviderWatch::find_missing(std::vector<Pro
             auto const* list = rules->providers.find(provider.name);
             is_answered = true;
             is_there = list && !list->updated_at.view().starts_with("0001-") &&  // never
-                       !has_no_list(config["rule-providers"][provider.name]);
+                       !is_no_list(config["rule-providers"][provider.name]);
         }
         if (is_there) {
             std::erase_if(told_, [&](Told const& told) { return told.provider == provider; });

@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include "base/files.h"
-#include "base/white_space.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
 #include "brask-tolmo-service-ipc/registration.h"
 #include "utils/core_program.h"
@@ -26,10 +25,6 @@ Result<std::filesystem::path> downloaded_list(std::string_view path) {
         return stamp_of(file).value_or({}).changed;
     };
     return std::ranges::max({TRY(core_home_dir()) / path, service_core_home(getuid()) / path}, {}, changed);
-}
-
-bool may_be_list(std::string_view beginning) {
-    return !trimmed(beginning).empty() && !trimmed(beginning).starts_with('<');
 }
 
 std::string describe_files(std::vector<std::filesystem::path> const& files) {

@@ -18,8 +18,6 @@ std::vector<std::filesystem::path> core_files(std::string_view build, std::files
 // A list that the core has downloaded to this place in its folder: its own copy, or the one of the service's core, which is
 // copied from there only later.
 Result<std::filesystem::path> downloaded_list(std::string_view path);
-// Not if nothing or a web page has come, as when the list's site is gone and its host answers all the same.
-bool may_be_list(std::string_view beginning);
 
 std::string describe_files(std::vector<std::filesystem::path> const& files);
 
