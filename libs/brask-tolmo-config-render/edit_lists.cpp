@@ -5,7 +5,6 @@
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
-#include "brask-tolmo-config-render/keys.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "data/content.h"
 #include "data/name_map.h"
@@ -145,7 +144,7 @@ void exclude_node(Mapping& group, Text const& name) {
     group.set("exclude-filter", filter + '$');
 }
 
-// A group that names its members uses none of the added nodes before the user chooses one.
+// Those in front are used until the user chooses another.
 void offer_nodes(Mapping& group, std::string_view name, std::vector<AddedNode> const& added) {
     auto const members = list_in(group["proxies"]);
     std::vector<Text> in_front, at_end;
@@ -155,8 +154,6 @@ void offer_nodes(Mapping& group, std::string_view name, std::vector<AddedNode> c
         else if (node.connects_directly && !members.empty() && !takes_all_nodes(group))
             at_end.push_back(node.name);  // so that the group uses others first, also when some of them go
     if (in_front.empty() && at_end.empty()) return;
-    if (!members.empty() && !is_builtin_target(text_in(members[0])) && group["default-selected"].is_null())
-        group.set("default-selected", members[0]);
     group.remove("proxies");
     group.set("proxies", with_added_names(in_front, members, at_end));
 }

@@ -29,7 +29,7 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
                   "{name: two, type: selector, proxies: [old]}]}",
                   "{proxies: [{name: a}, {name: x}, b, a], proxy-groups: ["
                   "{name: auto, type: url-test, proxies: [x], default-selected: old},"
-                  "{name: one, type: Select, default-selected: x, proxies: [a, b, x, 5, 5]},"
+                  "{name: one, type: Select, proxies: [a, b, x, 5, 5]},"
                   "{name: two, type: selector, proxies: []}]}"},
                  {"a group that connected directly, or does now",
                   "{proxy-groups: [{type: select, proxies: [DIRECT]}, {proxies: [old, DIRECT]}]}",
@@ -47,12 +47,12 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
     expect_yaml(
         {{"one that connects directly is offered at the end",
           "{proxy-groups: [{type: select, proxies: [x]}]}",
-          "{proxies: [n, {name: d, type: direct}], proxy-groups: [{type: select, default-selected: x, "
+          "{proxies: [n, {name: d, type: direct}], proxy-groups: [{type: select, "
           "proxies: [n, x, d]}]}"},
          {"and not by groups of all nodes, in which it would be the fastest",
           "{proxy-groups: [{include-all: true, type: select, proxies: [x]}, {include-all: true, filter: a}]}",
           "{proxies: [n, {name: d, type: direct}], proxy-groups: ["
-          "{include-all: true, type: select, exclude-filter: ^d$, default-selected: x, proxies: [n, x]},"
+          "{include-all: true, type: select, exclude-filter: ^d$, proxies: [n, x]},"
           "{include-all: true, filter: a, exclude-filter: ^d$}]}"}},
         [&](Mapping& config) { apply_seq_map(config, direct, "proxies"); });
 
@@ -77,7 +77,7 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
          {"another group",
           "{proxy-groups: [{name: Main, type: select, proxies: [Rest]}, {name: Rest, proxies: [x]}]}",
           "{proxies: [{name: 'l+', dialer-proxy: Rest}], proxy-groups: ["
-          "{name: Main, type: select, default-selected: Rest, proxies: ['l+', Rest]}, {name: Rest, proxies: "
+          "{name: Main, type: select, proxies: ['l+', Rest]}, {name: Rest, proxies: "
           "[x]}]}"}},
         [&](Mapping& config) { apply_seq_map(config, relayed, "proxies"); });
 
@@ -87,7 +87,7 @@ TEST(EditLists, KeepGroupsInStepWithProxies) {
         {{"one that has a way is offered beside one that has none",
           "{proxy-groups: [{name: Main, type: select, proxies: [Auto]}, {name: Auto, include-all: true}]}",
           "{proxies: [{name: a, dialer-proxy: Main}, {name: b, dialer-proxy: Auto}], proxy-groups: ["
-          "{name: Main, type: select, default-selected: Auto, proxies: [b, Auto]},"
+          "{name: Main, type: select, proxies: [b, Auto]},"
           "{name: Auto, include-all: true, exclude-filter: '^a$`^b$'}]}"}},
         [&](Mapping& config) { apply_seq_map(config, two_relayed, "proxies"); });
 }

@@ -65,7 +65,7 @@ TEST(Render, ItemsActInOrderOnWhatTheSettingsLeft) {
         write_yaml(result.config),
         same_yaml("{mode: rule, mixed-port: 7897, tun: {stack: gvisor, enable: false, z: 1, mtu: 1500},"
                   " x: profile merge, hosts: {a: b}, y: profile merge, proxies: [{name: a}, {name: new}],"
-                  " proxy-groups: [{name: g, type: select, default-selected: a, proxies: [new, a]}], rules: "
+                  " proxy-groups: [{name: g, type: select, proxies: [new, a]}], rules: "
                   "['MATCH,a']}"));
     EXPECT_THAT(result.discarded_keys, ElementsAre("mixed-port", "socks-port", "tun.stack"));
     EXPECT_THAT(result.present_keys, ElementsAre("hosts", "mixed-port", "mode", "proxies", "proxy-groups",
