@@ -90,13 +90,23 @@ std::optional<Text> usable_target(Value const& group) {
 Mapping group_of_all_nodes(Mapping const& config, Targets const& targets) {
     std::string name = "PROXY";
     while (targets.is_taken(name)) name += '+';
-    NameMap<bool> dialled_through_it;
+    NameMap<Text> dialers;
     for (auto const& node : list_in(config["proxies"]))
-        if (core_name(node.untagged()["dialer-proxy"].untagged()) == name)
-            dialled_through_it[core_name_of(node).value_or("")] = true;
+        if (auto dialer = core_name(node.untagged()["dialer-proxy"].untagged()))
+            dialers[core_name_of(node).value_or("")] = *std::move(dialer);
+    // As a member, such a node would be dialled through itself, and the core would end.
+    auto const is_dialled_through_group = [&](Text node) {
+        constexpr int most_steps = 100;
+        for (int i = 0; i < most_steps && node != name; ++i) {
+            auto const* dialer = dialers.find(node);
+            if (!dialer) return false;
+            node = *dialer;
+        }
+        return true;
+    };
     List nodes, providers;
     for (auto& node : targets.nodes())
-        if (!dialled_through_it.contains(node)) nodes.append(std::move(node));
+        if (!is_dialled_through_group(node)) nodes.append(std::move(node));
     for (auto const& [key, _] : mapping_in(config["proxy-providers"]))
         if (auto provider = core_key_name(key.untagged())) providers.append(*std::move(provider));
     Mapping group{{"name", name}, {"type", "select"}};
@@ -113,15 +123,13 @@ bool lead_rest_to_nodes(Mapping& config, std::vector<Value> const& own_groups) {
         any_in(config["rules"], [](Value const& line) { return rule_in(line).type == "MATCH"; }))
         return false;
     Targets const targets(config);
-    auto const targets_of_sites = targets_of_rules(config);
-    NameMap<bool> for_some_sites;
+    NameMap<bool> own;
     for (auto const& group : own_groups)
-        if (auto const name = core_name_of(group); name && targets_of_sites.contains(*name))
-            for_some_sites[*name] = true;
+        if (auto const name = core_name_of(group)) own[*name] = true;
     std::optional<Text> target;
     for (auto const& group : list_in(config["proxy-groups"]) | std::views::take(most_groups))
         if (auto name = usable_target(group);
-            !target && name && !for_some_sites.contains(*name) && targets.begins_with_node(*name))
+            !target && name && !own.contains(*name) && targets.begins_with_node(*name))
             target = std::move(name);
     if (!target) {
         auto group = group_of_all_nodes(config, targets);

@@ -30,8 +30,8 @@ NameMap<bool> rule_sets_for_nodes(Mapping const& config, bool rest_is_direct);
 NameMap<bool> targets_of_rules(Mapping const& config);
 
 // For a subscription without rules, as servers send it for the mode "global". What no rule of the user's takes goes through
-// the first group that begins with a node, or else through a new group of all nodes. Returns whether it has added that.
-// `own_groups` are the user's: one with rules of its own gets nothing else.
+// its first group that begins with a node, or else through a new group of all nodes. Returns whether it has added that.
+// `own_groups` are the user's, who may have made them for a few sites.
 bool lead_rest_to_nodes(Mapping& config, std::vector<Value> const& own_groups = {});
 
 }  // namespace tolmo

@@ -98,7 +98,8 @@ TEST(ProfilesWithoutRules, LeadAllToTheirNodes) {
 
     auto own = from_yaml(
         "{proxies: [{name: i, type: direct, interface-name: i}, {name: o, type: ss, dialer-proxy: PROXY}, "
-        "{name: n, type: ss}], proxy-groups: [{name: Own, proxies: [n]}], rules: ['DOMAIN,a,Own']}");
+        "{name: p, type: ss, dialer-proxy: o}, "
+        "{name: n, type: ss}], proxy-groups: [{name: Own, proxies: [n]}]}");
     EXPECT_TRUE(lead_rest_to_nodes(own, {from_yaml("{name: Own}")}));
     EXPECT_EQ(list_in(own["proxy-groups"])[0],
               Value(from_yaml("{name: PROXY, type: select, proxies: [n, i]}")));
