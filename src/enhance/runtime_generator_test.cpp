@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "brask-tolmo-faults/fault.h"
+#include "data/content.h"
 #include "tests/support/temporary_home.h"
+#include "tests/support/yaml_cases.h"
 
 namespace tolmo {
 namespace {
@@ -44,6 +46,22 @@ TEST_F(Generator, BuildsWhatTheSettingsSay) {
     profiles.current = "gone";
     EXPECT_FALSE(generator.build_runtime_config(profiles, config.core_config.data()->config, wait));
     EXPECT_EQ(config.runtime.latest(), draft);
+}
+
+TEST_F(Generator, HasTheCoreAskDirectlyForListsWhoseNodesAreDead) {
+    home.write(
+        "profiles/R1.yaml",
+        "proxy-providers: {1: {type: http, url: u}, b: {type: http, url: v, proxy: x}, c: {type: http}}");
+    IProfiles const profiles{.current = "R1",
+                             .items = {{{.uid = "R1", .itype = "local", .file = "R1.yaml"}}}};
+    ASSERT_TRUE(generator.build_runtime_config(profiles, {}, wait));
+    generator.let_lists_come_directly({"1", "b"});
+    ASSERT_TRUE(generator.write_runtime_file());
+    auto const written = from_yaml(home.read("brask-tolmo.yaml"));
+    std::vector<Value> ways;
+    for (auto const& [_, provider] : mapping_in(written["proxy-providers"]))
+        ways.push_back(provider["proxy"]);
+    EXPECT_THAT(ways, testing::UnorderedElementsAre(Value("DIRECT"), Value("x"), Value()));
 }
 
 TEST_F(Generator, RefusesWhatTakesTooLong) {

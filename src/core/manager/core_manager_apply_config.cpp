@@ -159,7 +159,8 @@ Result<> CoreManager::update_or_start_core(NeededUpdate const& at_least, Wait co
     span.record("update", text_of(update));
     if (update >= CoreUpdate::Reload) {
         needs_.chosen_nodes.keep_choices_of_panels(wait);  // the file names them
-        if (running) needs_.moved_lists.let_earlier_stand_in(*running, next, wait);
+        needs_.generator.let_lists_come_directly(
+            running ? needs_.moved_lists.let_earlier_stand_in(*running, next, wait) : std::vector<Text>());
         // Before the core is touched: a full disk must not cost a working one.
         auto const file = TRY(needs_.generator.write_runtime_file());
         if (update == CoreUpdate::Reload && tun_device_changes(*running, next))

@@ -9,6 +9,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/core_files.h"
 #include "data/content.h"
+#include "data/json.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -82,43 +83,49 @@ Result<> copy_list(MovedList const& list) {
 
 }  // namespace
 
-void MovedLists::let_earlier_stand_in(Mapping const& running, Mapping const& next, Wait const& wait) const {
-    auto lists = find_moved_lists(running, next, "proxy-providers");
-    std::vector<Text> providers;
-    for (auto const& list : lists)
-        if (list.nodes_of) providers.push_back(*list.nodes_of);
-    if (!providers.empty() && !has_live_node(providers, Wait(wait, 10s)))
-        std::erase_if(lists, [](MovedList const& list) { return list.nodes_of.has_value(); });
-    std::ranges::move(find_moved_lists(running, next, "rule-providers"), std::back_inserter(lists));
-    for (auto const& list : lists)
-        if (auto const copied = copy_list(list); !copied) log_failure(LogCategory::Core, copied.failure());
+std::vector<Text> MovedLists::let_earlier_stand_in(Mapping const& running, Mapping const& next,
+                                                   Wait const& wait) const {
+    Wait const soon(wait, 10s);
+    std::vector<Text> with_dead_nodes;
+    for (std::string_view const section : {"proxy-providers", "rule-providers"})
+        for (auto const& list : find_moved_lists(running, next, section)) {
+            if (auto const copied = copy_list(list); !copied) {
+                log_failure(LogCategory::Core, copied.failure());
+                continue;
+            }
+            if (list.nodes_of && !has_live_node(*list.nodes_of, soon))
+                with_dead_nodes.push_back(*list.nodes_of);
+        }
+    return with_dead_nodes;
 }
 
-// Also true if the core can't tell.
-bool MovedLists::has_live_node(std::vector<Text> const& providers, Wait const& wait) const {
+bool MovedLists::has_live_node(std::string_view provider, Wait const& wait) const {
     constexpr std::size_t most_tested = 16;
     constexpr std::uint32_t time_limit = 3000;  // in milliseconds
-    std::vector<Text> nodes;
-    for (auto const& name : providers) {
-        auto const provider = core.get_proxy_provider_by_name(name, wait);
-        if (!provider) return true;
-        for (auto const& node : provider->proxies) nodes.push_back(node.name);
-    }
+    auto const list = core.get_proxy_provider_by_name(provider, wait);
+    if (!list) return false;
     std::atomic<bool> found = false;
     Wait const testing(wait);
+    auto const test = [&](Text const& node) {
+        // Over TLS: where a Trojan server doesn't know the password, a web server answers in its place.
+        auto const answer = core.ask(corelink::endpoint("healthcheck_node_in_provider"),
+                                     {{"providerName", provider},
+                                      {"proxyName", node},
+                                      {"testUrl", "https://www.gstatic.com/generate_204"},
+                                      {"timeout", time_limit}},
+                                     testing);
+        auto const delay = answer ? read_json<corelink::ProxyDelay>(*answer) : answer.failure();
+        if (!delay || delay->delay == 0) return;
+        found = true;
+        testing.stop();
+    };
     std::vector<Pending<bool>> tests;
-    auto const count = std::min(nodes.size(), most_tested);
+    auto const count = std::min(list->proxies.size(), most_tested);
     for (std::size_t i = 0; i < count; ++i)
-        tests.push_back(in_background(pool, [&, node = nodes[i * nodes.size() / count]] {
-            return run_contained([&] {
-                auto const answer = core.delay_proxy_by_name(node, "http://www.gstatic.com/generate_204",
-                                                             time_limit, testing);
-                if (answer && answer->delay == 0) return;
-                found = true;
-                testing.stop();
-            });
+        tests.push_back(in_background(pool, [&, i] {
+            return run_contained([&] { test(list->proxies[i * list->proxies.size() / count].name); });
         }));
-    for (auto& test : tests) test.get(Wait());
+    for (auto& one : tests) one.get(Wait());
     return found;
 }
 

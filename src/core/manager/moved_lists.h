@@ -16,12 +16,13 @@ struct MovedLists {
     corelink::Mihomo& core;
     ThreadPool& pool;
 
-    // Takes 3 seconds if the earlier nodes are dead, as those of a plan that was renewed. Through these the new list couldn't
-    // come, so they don't stand in.
-    void let_earlier_stand_in(Mapping const& running, Mapping const& next, Wait const& wait) const;
+    // Returns the "proxy-providers" without a node that answers, as in a plan that was renewed: the core must ask for these
+    // directly. They take 3 seconds.
+    std::vector<Text> let_earlier_stand_in(Mapping const& running, Mapping const& next,
+                                           Wait const& wait) const;
 
 private:
-    bool has_live_node(std::vector<Text> const& providers, Wait const& wait) const;
+    bool has_live_node(std::string_view provider, Wait const& wait) const;
 };
 
 }  // namespace tolmo
