@@ -117,7 +117,7 @@ export const ar: Words = {
     advice_invalid_scriptmissingmain: "يحتاج البرنامج النصي إلى دالة \u2066main(config)\u2069 تُرجع التكوين.",
     advice_invalid_filemissing: "حدّث ملف التعريف أو أنشئه من جديد.",
     advice_core_too_old: "هذه النواة أقدم من أن تدعم مكدس TUN. ثبّت الإصدار {version} أو أحدث.",
-    advice_geo_data: "تحتاج النواة إلى {file}، وهو غير موجود وتعذّر الحصول عليه من {address}. ضعه في {geoFolder}",
+    advice_geo_data: "تحتاج النواة إلى {file}، لكن لم يصل شيء صالح من {address}. ضع ما ينقص في {geoFolder}",
     reason_update_refused: "توقيع التحديث غير صحيح، لذلك لم يُثبَّت.",
     reason_certificate: "شهادة الخادم غير موثوقة.",
     advice_certificate: "تحقق من العنوان ومن تاريخ هذا الجهاز. وفي الشبكات العامة سجّل الدخول إليها أولًا.",

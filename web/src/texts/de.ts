@@ -117,7 +117,7 @@ export const de: Words = {
     advice_invalid_scriptmissingmain: "Ein Skript braucht eine Funktion main(config), die die Konfiguration zurückgibt.",
     advice_invalid_filemissing: "Aktualisieren Sie das Profil oder legen Sie es neu an.",
     advice_core_too_old: "Dieser Kern ist zu alt für den TUN-Stack. Installieren Sie Version {version} oder neuer.",
-    advice_geo_data: "Der Kern braucht {file}. Die Datei fehlt und war von {address} nicht zu bekommen. Legen Sie sie in {geoFolder}",
+    advice_geo_data: "Der Kern braucht {file}, aber von {address} kam nichts Brauchbares. Legen Sie, was fehlt, in {geoFolder}",
     reason_update_refused: "Die Signatur des Updates ist falsch, daher wurde es nicht installiert.",
     reason_certificate: "Dem Zertifikat des Servers wird nicht vertraut.",
     advice_certificate: "Prüfen Sie die Adresse und das Datum dieses Rechners. Melden Sie sich in einem öffentlichen Netz zuerst dort an.",

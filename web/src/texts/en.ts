@@ -117,7 +117,7 @@ export const en = {
     advice_invalid_scriptmissingmain: "A script needs a function main(config) that returns the configuration.",
     advice_invalid_filemissing: "Update the profile, or create it again.",
     advice_core_too_old: "This core is too old for the TUN stack. Install version {version} or later.",
-    advice_geo_data: "The core needs {file}, which isn't there and couldn't be had from {address}. Put it into {geoFolder}",
+    advice_geo_data: "The core needs {file}, but nothing usable came from {address}. Put what is missing into {geoFolder}",
     reason_update_refused: "The update's signature is wrong, so it wasn't installed.",
     reason_certificate: "The server's certificate isn't trusted.",
     advice_certificate: "Check the address and this computer's date. In a public network, sign in there first.",

@@ -117,7 +117,7 @@ export const es: Words = {
     advice_invalid_scriptmissingmain: "El script necesita una función main(config) que devuelva la configuración.",
     advice_invalid_filemissing: "Actualiza el perfil o vuelve a crearlo.",
     advice_core_too_old: "Este núcleo es demasiado antiguo para la pila TUN. Instala la versión {version} o posterior.",
-    advice_geo_data: "El núcleo necesita {file}, que falta y no se pudo obtener de {address}. Colócalo en {geoFolder}",
+    advice_geo_data: "El núcleo necesita {file}, pero no llegó nada utilizable de {address}. Coloca lo que falta en {geoFolder}",
     reason_update_refused: "La firma de la actualización no es válida, así que no se ha instalado.",
     reason_certificate: "El certificado del servidor no es de confianza.",
     advice_certificate: "Comprueba la dirección y la fecha de este equipo. En una red pública, inicia sesión en ella primero.",

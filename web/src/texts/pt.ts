@@ -117,7 +117,7 @@ export const pt: Words = {
     advice_invalid_scriptmissingmain: "O script precisa de uma função main(config) que retorne a configuração.",
     advice_invalid_filemissing: "Atualize o perfil ou crie-o novamente.",
     advice_core_too_old: "Este núcleo é antigo demais para a pilha TUN. Instale a versão {version} ou posterior.",
-    advice_geo_data: "O núcleo precisa de {file}, que está ausente e não pôde ser obtido de {address}. Coloque-o em {geoFolder}",
+    advice_geo_data: "O núcleo precisa de {file}, mas nada utilizável veio de {address}. Coloque o que falta em {geoFolder}",
     reason_update_refused: "A assinatura da atualização está incorreta, por isso ela não foi instalada.",
     reason_certificate: "O certificado do servidor não é confiável.",
     advice_certificate: "Verifique o endereço e a data deste computador. Em uma rede pública, entre nela primeiro.",

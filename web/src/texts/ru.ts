@@ -117,7 +117,7 @@ export const ru: Words = {
     advice_invalid_scriptmissingmain: "В скрипте нужна функция main(config), которая возвращает конфигурацию.",
     advice_invalid_filemissing: "Обновите профиль или создайте его заново.",
     advice_core_too_old: "Это ядро слишком старое для стека TUN. Установите версию {version} или новее.",
-    advice_geo_data: "Ядру нужен файл {file}: его нет, и получить его с {address} не удалось. Положите его в {geoFolder}",
+    advice_geo_data: "Ядру нужно {file}, но с {address} не пришло ничего пригодного. Положите недостающее в {geoFolder}",
     reason_update_refused: "Подпись обновления неверна, поэтому оно не установлено.",
     reason_certificate: "Сертификат сервера не является доверенным.",
     advice_certificate: "Проверьте адрес и дату на этом компьютере. В общественной сети сначала войдите в неё.",
