@@ -188,9 +188,9 @@ struct AppServices {
         {config, run_state, core, core_logs, service_core, events, dashboard, chosen_nodes, refresh_tray}};
     Registered<CoreManager> core_manager{
         registry,
-        {run_state,      config,       generator,   core,         core_logs,     sidecar, service_client,
-         owner_sessions, service_mode, owner_watch, service_core, service_files, proxy,   chosen_nodes,
-         providers,      {core, pool}, events,      failures,     notices,       exiting}};
+        {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
+         owner_watch, service_core, service_files, proxy, chosen_nodes, providers, events, failures, notices,
+         exiting}};
     RuntimeUpdater updater{{config, generator, validator, refused_nodes, discarded_keys, left_out_keys,
                             left_out_nodes, run_state, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};

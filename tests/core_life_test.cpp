@@ -1000,10 +1000,17 @@ rules: ["MATCH,Main"]
 )",
                            address);
     };
+    auto const way = [&] { return home.document("brask-tolmo.yaml")["proxy-providers"]["List"]["proxy"]; };
     home.write("profiles/L1.yaml", profile(site.url("/")));
     start();
+    EXPECT_EQ(way(), Value());
     program->call("save_profile_file", {{"index", "L1"}, {"fileData", profile(busy.url("/"))}});
     EXPECT_EQ(chosen_node(), Value("Old"));
+    EXPECT_NE(way(), Value());
+    program.reset();
+    start();
+    EXPECT_EQ(chosen_node(), Value("Old"));
+    EXPECT_NE(way(), Value());
 }
 
 TEST_F(CoreLife, ANodeChosenWhileTheCoreRestartsIsUsedAfterwards) {

@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include "base/ascii_lower.h"
 #include "base/white_space.h"
 
 namespace tolmo {
@@ -31,6 +32,18 @@ Rule parse_rule(std::string_view line) {
     rule.target = take_until(line, line.find(','));
     if (!line.empty()) rule.options = fmt::format(",{}", line);
     return rule;
+}
+
+std::optional<Text> target_of_match(Value const& rules) {
+    auto const* list = rules.untagged().list();
+    if (!list) return std::nullopt;
+    for (auto const& rule : *list) {  // the core never reaches a second one
+        auto const* text = rule.untagged().text();
+        // It's mostly the last of thousands.
+        if (!text || ascii_lower(trimmed(*text).substr(0, 5)) != "match") continue;
+        if (auto const parts = parse_rule(*text); parts.type == "MATCH") return parts.target;
+    }
+    return std::nullopt;
 }
 
 }  // namespace tolmo

@@ -4,8 +4,11 @@
 //     parse_rule("AND,((NETWORK,udp),(DST-PORT,443)),Main").payload     // "((NETWORK,udp),(DST-PORT,443))"
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
+
+#include "data/value.h"
 
 namespace tolmo {
 
@@ -16,5 +19,8 @@ struct Rule {
 };
 
 Rule parse_rule(std::string_view line);
+
+// "Main" of the rule "MATCH,Main", which takes what no other rule is about.
+std::optional<Text> target_of_match(Value const& rules);
 
 }  // namespace tolmo

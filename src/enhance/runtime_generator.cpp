@@ -1,12 +1,9 @@
 #include "enhance/runtime_generator.h"
 
-#include <algorithm>
-
 #include "base/files.h"
 #include "base/work_limit.h"
 #include "brask-tolmo-config-render/chosen_nodes.h"
 #include "brask-tolmo-config-render/config_keys.h"
-#include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-faults/fault.h"
 #include "config/profile_dns.h"
@@ -15,6 +12,7 @@
 #include "data/yaml.h"
 #include "enhance/dns_override.h"
 #include "enhance/finish_runtime_config.h"
+#include "enhance/ways_to_lists.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -48,18 +46,6 @@ Mapping without_tun(Mapping config) {
     if (!config["tun"].untagged().mapping()) config.set("tun", Mapping());
     config.edit("tun")->edit_untagged().mapping()->set("enable", false);
     return config;
-}
-
-void ask_directly(Mapping& config, std::vector<Text> const& lists) {
-    auto* section = config.edit("proxy-providers");
-    auto* providers = section ? section->edit_untagged().mapping() : nullptr;
-    if (!providers) return;
-    for (auto [key, value] : providers->edit()) {
-        auto const name = core_key_name(key.untagged());
-        auto* provider = value.edit_untagged().mapping();
-        if (provider && name && std::ranges::count(lists, *name) > 0 && (*provider)["proxy"].is_null())
-            provider->set("proxy", "DIRECT");
-    }
 }
 
 Result<IRuntime> in_time(Duration limit, Wait const& wait, auto const& build) {
@@ -164,20 +150,16 @@ Result<std::shared_ptr<std::string const>> RuntimeGenerator::render_runtime_yaml
     return std::shared_ptr<std::string const>(rendered, &rendered->yaml);
 }
 
-void RuntimeGenerator::let_lists_come_directly(std::vector<Text> providers) {
-    std::scoped_lock lock(mutex_);
-    lists_to_come_directly_ = std::move(providers);
-}
-
 Result<fs::path> RuntimeGenerator::write_runtime_file(bool may_have_tun) {
     auto config = TRY(latest_config());
     auto const current = config_.profiles.latest()->current;  // another one amid a switch
     auto const chosen = config_.profiles.data()->chosen_nodes(current.value_or(""));
-    begin_with_chosen_nodes(config, [&](auto group) { return node_in(chosen, group); });
+    auto const chosen_node = [&](auto group) { return node_in(chosen, group); };
+    begin_with_chosen_nodes(config, chosen_node);
     if (!may_have_tun && config["tun"]["enable"] != Value(false)) config = without_tun(std::move(config));
+    add_ways_to_awaited_lists(config, chosen_node);
     auto const file = TRY(runtime_config_path());
     std::unique_lock lock(mutex_);
-    if (!lists_to_come_directly_.empty()) ask_directly(config, lists_to_come_directly_);
     auto const written = written_;
     lock.unlock();
     if (written && stamp_of(file).value_or({}) == written->stamp && same_in_order(written->config, config))

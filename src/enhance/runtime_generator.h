@@ -63,8 +63,6 @@ public:
     // Whatever has become of the file, it holds the latest configuration again, with the nodes that the user has chosen.
     // A core without the right to TUN gets it with TUN off; the store keeps what the user wants.
     Result<std::filesystem::path> write_runtime_file(bool may_have_tun = true);
-    // From now on, the file has the core ask for these "proxy-providers" past its nodes, unless the profile says how.
-    void let_lists_come_directly(std::vector<Text> providers);
 
 private:
     Config& config_;
@@ -88,7 +86,6 @@ private:
     std::mutex mutex_;
     std::weak_ptr<Rendered const> rendered_;
     std::optional<Written> written_;
-    std::vector<Text> lists_to_come_directly_;
 };
 
 }  // namespace tolmo

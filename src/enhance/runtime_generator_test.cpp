@@ -4,6 +4,7 @@
 
 #include "brask-tolmo-faults/fault.h"
 #include "data/content.h"
+#include "enhance/ways_to_lists.h"
 #include "tests/support/temporary_home.h"
 #include "tests/support/yaml_cases.h"
 
@@ -48,20 +49,43 @@ TEST_F(Generator, BuildsWhatTheSettingsSay) {
     EXPECT_EQ(config.runtime.latest(), draft);
 }
 
-TEST_F(Generator, HasTheCoreAskDirectlyForListsWhoseNodesAreDead) {
-    home.write(
-        "profiles/R1.yaml",
-        "proxy-providers: {1: {type: http, url: u}, b: {type: http, url: v, proxy: x}, c: {type: http}}");
+TEST_F(Generator, HasTheCoreAskDirectlyForAnAwaitedListIfNodesAreDead) {
+    home.write("profiles/R1.yaml", R"(
+proxies: [{name: n, type: socks5, server: a, port: 1}]
+proxy-groups:
+- {name: Rest, type: select, proxies: [DIRECT, Main]}
+- {name: Main, type: select, proxies: [n]}
+proxy-providers:
+  awaited: {type: http, url: "https://a.example:8443/l?token=t", path: a}
+  twin: {type: http, url: "https://a.example:8443/l?token=t", path: a}
+  awaited-with-a-way: {type: http, url: v, path: b, proxy: x}
+  loaded: {type: http, url: w, path: c}
+  missing: {type: http, url: x, path: d}
+rules: ["MATCH,Rest"]
+)");
     IProfiles const profiles{.current = "R1",
                              .items = {{{.uid = "R1", .itype = "local", .file = "R1.yaml"}}}};
     ASSERT_TRUE(generator.build_runtime_config(profiles, {}, wait));
-    generator.let_lists_come_directly({"1", "b"});
+    auto const lists = (*config.runtime.latest()->config)["proxy-providers"];
+    for (std::string_view const name : {"awaited", "awaited-with-a-way", "loaded"}) {
+        auto const file = fmt::format("core/{}", text_in(lists[name]["path"]));
+        home.write(file, "proxies: []");
+        if (name != "loaded") last_write_time(home / file, time_of_stand_in);
+    }
     ASSERT_TRUE(generator.write_runtime_file());
     auto const written = from_yaml(home.read("brask-tolmo.yaml"));
-    std::vector<Value> ways;
-    for (auto const& [_, provider] : mapping_in(written["proxy-providers"]))
-        ways.push_back(provider["proxy"]);
-    EXPECT_THAT(ways, testing::UnorderedElementsAre(Value("DIRECT"), Value("x"), Value()));
+    auto const way = [&](std::string_view name) { return written["proxy-providers"][name]["proxy"]; };
+    EXPECT_EQ(way("awaited-with-a-way"), Value("x"));
+    EXPECT_EQ(way("loaded"), Value());
+    EXPECT_EQ(way("missing"), Value());
+    auto const& groups = list_in(written["proxy-groups"]);
+    auto const group =
+        std::ranges::find(groups, way("awaited"), [](Value const& one) { return one["name"]; });
+    ASSERT_NE(group, groups.end());
+    EXPECT_EQ((*group)["url"], Value("https://a.example:8443"));
+    EXPECT_EQ(way("twin"), way("awaited"));
+    EXPECT_EQ(std::ranges::count(groups, way("twin"), [](Value const& one) { return one["name"]; }), 1);
+    EXPECT_EQ((*group)["proxies"], Value(List::of("Main", "DIRECT")));
 }
 
 TEST_F(Generator, RefusesWhatTakesTooLong) {

@@ -1,6 +1,6 @@
 #include "feat/core_lists.h"
 
-#include "core/selection/group_nodes.h"
+#include "brask-tolmo-config-render/rule.h"
 #include "data/hash.h"
 
 namespace tolmo {

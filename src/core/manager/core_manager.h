@@ -13,7 +13,6 @@
 #include <filesystem>
 
 #include "core/manager/core_update.h"
-#include "core/manager/moved_lists.h"
 #include "core/runstate/run_state.h"
 #include "ipc/command_failure.h"
 
@@ -81,7 +80,6 @@ public:
         ProxyControl& proxy;
         ChosenNodes& chosen_nodes;
         ProviderWatch& providers;
-        MovedLists const moved_lists;
         PageEvents& events;
         PendingFailures& failures;
         PendingNotices& notices;

@@ -6,6 +6,7 @@
 #include "config/config.h"
 #include "config/selected_core.h"
 #include "core/manager/core_manager.h"
+#include "core/manager/moved_lists.h"
 #include "core/manager/provider_watch.h"
 #include "core/selection/chosen_nodes.h"
 #include "core/service/owner_watch.h"
@@ -159,8 +160,7 @@ Result<> CoreManager::update_or_start_core(NeededUpdate const& at_least, Wait co
     span.record("update", text_of(update));
     if (update >= CoreUpdate::Reload) {
         needs_.chosen_nodes.keep_choices_of_panels(wait);  // the file names them
-        needs_.generator.let_lists_come_directly(
-            running ? needs_.moved_lists.let_earlier_stand_in(*running, next, wait) : std::vector<Text>());
+        if (running) let_earlier_lists_stand_in(*running, next);
         // Before the core is touched: a full disk must not cost a working one.
         auto const file = TRY(needs_.generator.write_runtime_file());
         if (update == CoreUpdate::Reload && tun_device_changes(*running, next))

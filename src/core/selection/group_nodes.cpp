@@ -2,12 +2,9 @@
 
 #include <algorithm>
 
-#include "base/ascii_lower.h"
-#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "brask-tolmo-config-render/proxies.h"
-#include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/selector_node.h"
 
 namespace tolmo {
@@ -85,18 +82,6 @@ bool has_member(Proxy const& group, Text const& name) {
 Proxy const* find_group(Groups const& groups, Text const& name) {
     auto const group = std::ranges::find(groups.proxies, name, &Proxy::name);
     return group == groups.proxies.end() ? nullptr : &*group;
-}
-
-std::optional<Text> target_of_match(Value const& rules) {
-    auto const* list = rules.untagged().list();
-    if (!list) return std::nullopt;
-    for (auto const& rule : *list) {  // the core never reaches a second one
-        auto const* text = rule.untagged().text();
-        // It's mostly the last of thousands.
-        if (!text || ascii_lower(trimmed(*text).substr(0, 5)) != "match") continue;
-        if (auto const parts = parse_rule(*text); parts.type == "MATCH") return parts.target;
-    }
-    return std::nullopt;
 }
 
 }  // namespace tolmo

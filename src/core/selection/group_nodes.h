@@ -44,7 +44,4 @@ bool uses_former_node(corelink::Proxy const& group);
 bool has_member(corelink::Proxy const& group, Text const& name);
 corelink::Proxy const* find_group(corelink::Groups const& groups, Text const& name);
 
-// "Main" of the rule "MATCH,Main", which takes what no other rule is about.
-std::optional<Text> target_of_match(Value const& rules);
-
 }  // namespace tolmo

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
 #include "core/selection/empty_groups.h"
 #include "core/selection/group_nodes.h"

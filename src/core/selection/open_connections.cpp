@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/parallel.h"
+#include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/selection/group_nodes.h"
