@@ -37,9 +37,18 @@ bool is_tun_udp(Connection const& connection) {
            connection.metadata.network == corelink::NetworkType::udp;
 }
 
+// The core's own downloads go on: it may be loading rules, and would go without for long. Not so its requests for names, since
+// one connection to a server carries them for as long as any are made.
+bool is_of_download(Connection const& connection) {
+    return connection.metadata.type == corelink::InboundType::Inner && !connection.metadata.process.empty();
+}
+
 bool is_of_other_mode(Connection const& connection, std::string_view mode) {
     auto const& first = connection.chains.back();
-    if (!connection.metadata.special_proxy.empty()) return false;  // a listener's own
+    if (!connection.metadata.special_proxy.empty()) return false;  // a listener's or name server's own
+    bool const is_inner = connection.metadata.type == corelink::InboundType::Inner;
+    if (is_inner && connection.rule.empty() && first != "DIRECT" && first != "GLOBAL")
+        return false;  // to a node that is dialled through others, in each mode
     if (mode == "global") return first != "GLOBAL";
     if (mode == "direct") return first != "DIRECT";
     return first == "GLOBAL" && connection.rule.empty();
@@ -90,8 +99,7 @@ void OpenConnections::end_now(Which which, std::string_view chosen_group, Wait c
     auto const rest = target_of_match(rules).value_or("DIRECT");
     std::vector<Text> ids;
     for (auto const& one : open->connections.value_or(std::vector<Connection>())) {
-        // The core's own requests go on: it may be loading rules, and would go without for long.
-        if (one.metadata.type == corelink::InboundType::Inner || one.chains.empty()) continue;
+        if (is_of_download(one) || one.chains.empty()) continue;
         if ((which == AllButLocal && !is_local(one)) || (which == TunUdp && is_tun_udp(one)) ||
             is_misrouted(one, *groups, mode, rest, chosen_group))
             ids.push_back(one.id);
