@@ -22,10 +22,10 @@ constexpr std::string_view has_no_address =
 
 class GeoDataRemoval {
 public:
-    GeoDataRemoval(Mapping const& config, std::set<std::string_view> const& missing)
-        : config_(config), whole_(config), missing_(missing) {}
+    GeoDataRemoval(Mapping& config, std::set<std::string_view> const& missing)
+        : config_(config), missing_(missing) {}
 
-    std::set<std::string> run(Mapping& config, ListsWithoutGeoData const& lists) {
+    std::set<std::string> run(ListsWithoutGeoData const& lists) {
         for (auto const& [name, files] : lists) {
             lost_sets_[as_condition_value(name)] = true;
             left_out_.insert(files.begin(), files.end());
@@ -47,12 +47,13 @@ public:
         for (auto const key : {"force-domain", "skip-domain", "skip-src-address", "skip-dst-address"})
             remove_lost_names(sniffer, key, lacks_data);
 
+        auto const rules = without_lost_rules(list_in(whole_["rules"]));
+        if (left_out_.empty()) return {};
         replace(config_, "rule-providers", sets);
         replace(config_, "sub-rules", sub_rules);
-        replace(config_, "rules", without_lost_rules(list_in(whole_["rules"])));
+        replace(config_, "rules", rules);
         replace(config_, "dns", dns);
         replace(config_, "sniffer", sniffer);
-        if (!left_out_.empty()) config = config_;
         return std::move(left_out_);
     }
 
@@ -155,8 +156,8 @@ private:
         return stand_in_name;
     }
 
-    Mapping config_;
-    Mapping const whole_;
+    Mapping& config_;
+    Mapping const whole_ = config_;
     std::set<std::string_view> const& missing_;
     bool const has_nodes_ = has_nodes(whole_);
     std::set<std::string> left_out_;
@@ -172,7 +173,7 @@ bool is_stand_in_group(std::string_view name) { return name == stand_in_name; }
 std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
                                          ListsWithoutGeoData const& lists) {
     return missing.empty() && lists.empty() ? std::set<std::string>()
-                                            : GeoDataRemoval(config, missing).run(config, lists);
+                                            : GeoDataRemoval(config, missing).run(lists);
 }
 
 }  // namespace tolmo

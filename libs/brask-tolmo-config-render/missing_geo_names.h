@@ -1,15 +1,15 @@
 // The settings for names ("dns", "sniffer") without entries that need missing geo data (missing_geo_data.h).
 //
-// No name is asked for directly that a lost entry has asked for through a node which its server names ("#Main"). So if any
-// entry of these is lost, this is who is asked:
+// If any entry is lost, names are asked for through the stand-in group, at public servers. The profile's own are asked only
+// for what is reached directly:
 //
-//     nameserver-policy          certain names: servers of the profile, up to the first lost entry that has asked through a
-//                                node, and behind it only for local names
-//     proxy-server-nameserver    those of the nodes: servers of the profile, directly and by all entries that are left
-//     direct-nameserver          those of direct connections: servers of the profile, directly, or two public ones if it
-//                                has none for that
-//     nameserver                 all others: public servers, through the stand-in group. By a false address from another
-//                                server, a rule about addresses could connect a site directly
+//     direct-nameserver          sites that the rules connect directly
+//     proxy-server-nameserver    nodes
+//     nameserver-policy          local names, and those of the entries up to the first lost one that has asked through a node
+//                                which its server names ("#Main")
+//
+// So no name of another site is asked for directly that a lost entry has asked for through a node, and no false address from
+// another server has a rule about addresses connect a site directly.
 #pragma once
 
 #include <functional>
