@@ -43,7 +43,7 @@ bool is_of_download(Connection const& connection) {
     return connection.metadata.type == corelink::InboundType::Inner && !connection.metadata.process.empty();
 }
 
-bool is_of_other_mode(Connection const& connection, std::string_view mode) {
+bool is_of_other_mode(Connection const& connection, std::string_view mode, Text const& rest) {
     auto const& first = connection.chains.back();
     if (!connection.metadata.special_proxy.empty()) return false;  // a listener's or name server's own
     bool const is_inner = connection.metadata.type == corelink::InboundType::Inner;
@@ -51,14 +51,18 @@ bool is_of_other_mode(Connection const& connection, std::string_view mode) {
         return false;  // to a node that is dialled through others, in each mode
     if (mode == "global") return first != "GLOBAL";
     if (mode == "direct") return first != "DIRECT";
-    return first == "GLOBAL" && connection.rule.empty();
+    // UDP can have no rule in this mode, too: if the node of the last one carries none.
+    bool const was_direct = first == "DIRECT" && first != rest && !is_local(connection) &&
+                            connection.metadata.network == corelink::NetworkType::tcp &&
+                            connection.metadata.special_rules.empty();
+    return connection.rule.empty() && (first == "GLOBAL" || was_direct);
 }
 
 }  // namespace
 
 bool is_misrouted(Connection const& connection, Groups const& groups, std::string_view mode, Text const& rest,
                   std::string_view chosen_group) {
-    if (is_of_other_mode(connection, mode)) return true;
+    if (is_of_other_mode(connection, mode, rest)) return true;
     auto const& chain = connection.chains;  // from the node to the outermost group
     bool const has_own_rules = !connection.metadata.special_rules.empty();  // those of its listener
     if (connection.rule == "Match" && !has_own_rules && chain.back() != rest && !is_local(connection))

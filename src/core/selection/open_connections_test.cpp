@@ -51,6 +51,9 @@ TEST(OpenConnections, AreMisroutedIfTheirGroupsLeadElsewhere) {
     EXPECT_TRUE(is_misrouted({.chains = {"a", "Fast"}}, groups, "rule", "", "Fast")) << "was just chosen in";
     EXPECT_TRUE(is_misrouted({.chains = {"a", "Main"}, .rule = "Match"}, groups, "rule", "Fast"))
         << "the last rule leads elsewhere now";
+    EXPECT_TRUE(is_misrouted({.metadata = {.network = corelink::NetworkType::tcp}, .chains = {"DIRECT"}},
+                             groups, "rule", "Main"))
+        << "was made in the mode \"direct\"";
     corelink::ConnectionMetaData const inner{.type = corelink::InboundType::Inner};
     EXPECT_FALSE(is_misrouted({.metadata = inner, .chains = {"a", "Main"}}, groups, "global", ""))
         << "the core dials a node through it, whatever the mode";
