@@ -101,7 +101,13 @@ Result<bool> is_unchanged_in_service(StagedProviderCache const& cache, RuntimeFi
 std::uint64_t commit_caches(StagedCaches& verified, std::vector<RemoteRuntimeProvider> const& configured) {
     std::uint64_t replaced = 0;
     for (auto& [entry, staging, copy] : verified) {
-        if (std::ranges::count(configured, entry) == 0 || staging.equals_destination()) continue;
+        if (std::ranges::count(configured, entry) == 0) continue;
+        if (staging.equals_destination()) {
+            // By its time, an earlier list that stood in is told from the new one.
+            std::error_code failed;
+            last_write_time(staging.destination(), last_write_time(staging.path(), failed), failed);
+            continue;
+        }
         if (auto const renamed = staging.replace_destination())
             ++replaced;
         else
