@@ -49,7 +49,7 @@ TEST_F(Generator, BuildsWhatTheSettingsSay) {
     EXPECT_EQ(config.runtime.latest(), draft);
 }
 
-TEST_F(Generator, HasTheCoreAskDirectlyForAnAwaitedListIfNodesAreDead) {
+TEST_F(Generator, HasTheCoreAskForAnAwaitedListDirectlyAndThroughNodes) {
     home.write("profiles/R1.yaml", R"(
 proxies: [{name: n, type: socks5, server: a, port: 1}]
 proxy-groups:
@@ -82,10 +82,9 @@ rules: ["MATCH,Rest"]
     auto const group =
         std::ranges::find(groups, way("awaited"), [](Value const& one) { return one["name"]; });
     ASSERT_NE(group, groups.end());
-    EXPECT_EQ((*group)["url"], Value("https://a.example:8443"));
     EXPECT_EQ(way("twin"), way("awaited"));
     EXPECT_EQ(std::ranges::count(groups, way("twin"), [](Value const& one) { return one["name"]; }), 1);
-    EXPECT_EQ((*group)["proxies"], Value(List::of("Main", "DIRECT")));
+    EXPECT_EQ((*group)["proxies"], Value(List::of("DIRECT", "Main")));
 }
 
 TEST_F(Generator, RefusesWhatTakesTooLong) {

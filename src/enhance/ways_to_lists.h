@@ -3,7 +3,7 @@
 //     add_ways_to_awaited_lists(config, chosen_node);
 //
 // The rules may lead through the nodes of the earlier list, which can end at any moment, as in a plan that was renewed. So the
-// core asks through the nodes in use, and directly once they are dead.
+// core asks directly and through the nodes in turn, until the list has come.
 #pragma once
 
 #include <chrono>
