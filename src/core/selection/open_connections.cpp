@@ -47,7 +47,7 @@ bool is_of_other_mode(Connection const& connection, std::string_view mode, Text 
     auto const& first = connection.chains.back();
     if (!connection.metadata.special_proxy.empty()) return false;  // a listener's or name server's own
     bool const is_inner = connection.metadata.type == corelink::InboundType::Inner;
-    if (is_inner && connection.rule.empty() && first != "DIRECT" && first != "GLOBAL")
+    if (is_inner && connection.rule.empty() && first != "GLOBAL")
         return false;  // to a node that is dialled through others, in each mode
     if (mode == "global") return first != "GLOBAL";
     if (mode == "direct") return first != "DIRECT";
