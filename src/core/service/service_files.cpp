@@ -105,7 +105,8 @@ std::uint64_t commit_caches(StagedCaches& verified, std::vector<RemoteRuntimePro
         if (staging.equals_destination()) {
             // By its time, an earlier list that stood in is told from the new one.
             std::error_code failed;
-            last_write_time(staging.destination(), last_write_time(staging.path(), failed), failed);
+            auto const time = last_write_time(staging.path(), failed);
+            if (!failed) last_write_time(staging.destination(), time, failed);
             continue;
         }
         if (auto const renamed = staging.replace_destination())
