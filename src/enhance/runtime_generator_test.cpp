@@ -84,7 +84,7 @@ rules: ["MATCH,Rest"]
     ASSERT_NE(group, groups.end());
     EXPECT_EQ(way("twin"), way("awaited"));
     EXPECT_EQ(std::ranges::count(groups, way("twin"), [](Value const& one) { return one["name"]; }), 1);
-    EXPECT_EQ((*group)["proxies"], Value(List::of("DIRECT", "Main", "Main")));
+    EXPECT_EQ((*group)["proxies"], Value(List::of("DIRECT", "DIRECT", "Main", "Main")));
 }
 
 TEST_F(Generator, RefusesWhatTakesTooLong) {

@@ -19,17 +19,18 @@ bool is_awaited(Mapping const& list, std::filesystem::path const& home) {
            last_write_time(home / text_in(list["path"]), missing) == time_of_stand_in && !missing;
 }
 
-// The next one for each attempt: "DIRECT", "Main", "Main", "DIRECT", "Auto", "Auto". The first attempts can come before the
-// groups have their nodes, and so go out directly in any case. None if no group uses a node.
+// The next one for each connection: "DIRECT", "DIRECT", "Main", "Main", "DIRECT", "DIRECT", "Auto", "Auto". Twice, since an
+// address can lead to another one. The first would go out directly in any case: the groups have no nodes yet. None if no group
+// uses a node.
 List possible_ways(Mapping const& config, ChosenNode const& chosen_node) {
-    constexpr std::size_t most_ways = 24;
+    constexpr std::size_t most_ways = 32;
     Targets const targets(config);
     List ways;
     auto const add = [&](std::optional<Text> const& target) {
         if (!target || *target == "GLOBAL" || ways.size() == most_ways ||
             std::ranges::count(ways, Value(*target)) > 0 || !targets.begins_with_node(*target, chosen_node))
             return;
-        for (auto const& way : {Text("DIRECT"), *target, *target}) ways.append(way);
+        for (auto const& way : {Text("DIRECT"), Text("DIRECT"), *target, *target}) ways.append(way);
     };
     add(target_of_match(config["rules"]));
     for (auto const& group : list_in(config["proxy-groups"])) add(core_name_of(group));
