@@ -1,13 +1,16 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
+#include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
-#include "brask-tolmo-config-render/missing_geo_names.h"
 #include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
+#include "data/core_boolean.h"
+#include "platform/address.h"
 
 namespace tolmo {
 
@@ -15,10 +18,36 @@ namespace {
 
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
-// Names that aren't public. The data call them "private".
+// Names that aren't public, for a rule and for the settings. The data call them "private".
 constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$)";
+constexpr std::string_view local_names = "*,+.home.arpa,+.internal,+.lan,+.local";
+
 constexpr std::string_view has_no_address =
     "(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR6,::/0,no-resolve)))";
+
+void replace(Mapping& settings, std::string_view key, Value value) {
+    if (settings.contains(key)) settings.set(key, std::move(value));
+}
+
+List servers_in(Value const& given) { return given.list() ? *given.list() : List::of(given); }
+
+// Whether a name server is asked through a group or node: "https://a.example#h3=true&Main". "#DIRECT" is none.
+bool needs_node(Value const& server) {
+    auto const text = text_in(server);
+    auto const options = text.substr(std::min(text.find('#'), text.size()));
+    return std::ranges::any_of(std::views::split(options.substr(options.empty() ? 0 : 1), '&'),
+                               [](auto const part) {
+                                   std::string_view const option(part.begin(), part.end());
+                                   return !option.empty() && !option.contains('=') && option != "DIRECT";
+                               });
+}
+
+void append_direct(List& others, Value const& servers) {
+    for (auto const& server : servers_in(servers))
+        if (auto const text = text_in(server);
+            !text.empty() && !text.starts_with("rcode:") && !needs_node(server))
+            others.append(server);
+}
 
 class GeoDataRemoval {
 public:
@@ -35,33 +64,29 @@ public:
             if (lists.contains(core_key_name(name.untagged()).value_or("").str()) && set.untagged().mapping())
                 // At a start, the core would look for what each line names.
                 replace(*set.edit_untagged().mapping(), "payload", List());
+        replace(config_, "rule-providers", sets);
+
         auto sub_rules = mapping_in(whole_["sub-rules"]);
         for (auto const& [_, rules] : sub_rules)
             for (auto const& rule : list_in(rules)) sub_rules_are_lost_ |= lacks_data(rule);
         for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules));
-        auto const lacks_data = std::bind_front(&GeoDataRemoval::lacks_data, this);
-        std::function<std::string_view()> through_nodes;
-        if (has_nodes_) through_nodes = std::bind_front(&GeoDataRemoval::stand_in, this);
-        auto const dns = without_lost_names(mapping_in(whole_["dns"]), lacks_data, through_nodes);
+        replace(config_, "sub-rules", sub_rules);
+        replace(config_, "rules", without_lost_rules(list_in(whole_["rules"])));
+
+        replace(config_, "dns", without_lost_names(mapping_in(whole_["dns"])));
         auto sniffer = mapping_in(whole_["sniffer"]);
         for (auto const key : {"force-domain", "skip-domain", "skip-src-address", "skip-dst-address"})
-            remove_lost_names(sniffer, key, lacks_data);
-
-        auto const rules = without_lost_rules(list_in(whole_["rules"]));
-        if (left_out_.empty()) return {};
-        replace(config_, "rule-providers", sets);
-        replace(config_, "sub-rules", sub_rules);
-        replace(config_, "rules", rules);
-        replace(config_, "dns", dns);
+            remove_lost_names(sniffer, key);
         replace(config_, "sniffer", sniffer);
+
+        if (left_out_.empty())
+            config_ = whole_;
+        else if (has_nodes_)
+            add_stand_in();
         return std::move(left_out_);
     }
 
 private:
-    static void replace(Mapping& settings, std::string_view key, Value value) {
-        if (settings.contains(key)) settings.set(key, std::move(value));
-    }
-
     // A rule, by any of its conditions, or a name in the settings: "geosite:cn". Notes each missing file that it meets.
     bool lacks_data(Value const& rule_or_name) {
         auto const text = text_in(rule_or_name);
@@ -115,45 +140,124 @@ private:
         kept.append("GEOIP,LAN,DIRECT,no-resolve");
         // A server elsewhere can have such a name too. Known local addresses have met the rule above.
         kept.append(fmt::format("AND,(({}),{}),DIRECT", is_local_name, has_no_address));
-        kept.append(fmt::format("MATCH,{}", stand_in()));
+        kept.append(fmt::format("MATCH,{}", stand_in_name));
         // For UDP, if the node carries none: the core would connect it directly.
         kept.append("MATCH,REJECT");
         return false;
     }
 
+    // Names
+
+    bool remove_lost_names(Mapping& settings, std::string_view key) {
+        auto names = list_in(settings[key]);
+        if (std::erase_if(names.edit(), [&](auto const& name) { return lacks_data(name); }) == 0)
+            return false;
+        settings.set(key, names);
+        return true;
+    }
+
+    Mapping without_lost_entries(Value const& policy) {
+        Mapping left;
+        for (auto const& [names, servers] : mapping_in(policy))
+            if (!lacks_data(names)) left.set(names, servers);
+        return left;
+    }
+
+    // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
+    bool lacks_data_for_second_servers(Mapping const& dns) {
+        if (list_in(dns["fallback"]).empty()) return false;
+        auto const& filter = dns["fallback-filter"].untagged();
+        return (core_boolean(filter["geoip"]).value_or(true) && lacks_data("geoip:cn")) |
+               (!list_in(filter["geosite"]).empty() && lacks_data("geosite:cn"));
+    }
+
+    Mapping without_lost_names(Mapping dns) {
+        if (remove_lost_names(dns, "fake-ip-filter")) {  // only local names have true addresses then
+            dns.set("fake-ip-filter", List::of("*", "+.home.arpa", "+.internal", "+.lan", "+.local"));
+            dns.remove_in_order("fake-ip-filter-mode");
+        }
+        replace(dns, "proxy-server-nameserver-policy",
+                without_lost_entries(dns["proxy-server-nameserver-policy"]));
+        auto const left = without_lost_entries(dns["nameserver-policy"]);
+        if (lacks_data_for_second_servers(dns) || left.size() < mapping_in(dns["nameserver-policy"]).size())
+            have_nodes_ask(dns, left);
+        return dns;
+    }
+
+    // The profile's own servers are then asked for nodes, for what the rules connect directly, and for the names in `policy`.
+    void have_nodes_ask(Mapping& dns, Mapping const& left) const {
+        List for_nodes;
+        append_direct(for_nodes, dns["nameserver"]);
+        auto for_direct = for_nodes;
+        append_direct(for_direct, dns["proxy-server-nameserver"]);
+        Value for_local;
+        Mapping policy{{local_names, for_local}};  // first, since of equal names, the core takes the last
+        bool is_ended = false;
+        for (auto const& [key, servers] : mapping_in(dns["nameserver-policy"])) {
+            auto const names = ascii_lower(text_in(key));
+            if (!left.contains(key))  // the names in the entries behind it may be meant for its node
+                is_ended |= std::ranges::any_of(servers_in(servers), needs_node);
+            else if (!is_ended || has_local_ending(names))
+                policy.set(key, servers);
+            if (names.contains("private")) for_local = servers;
+            // Those for a list such as "geosite:cn" know all names, but may give false addresses for nodes.
+            if (names.starts_with("geosite:") && names != "geosite:private")
+                append_direct(for_direct, servers);
+        }
+        if (for_direct.empty())  // the core's own
+            for_direct = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");
+        bool const has_own_for_direct = !list_in(dns["direct-nameserver"]).empty();
+        if (for_local.is_null()) for_local = has_own_for_direct ? dns["direct-nameserver"] : for_direct;
+        policy.set(local_names, for_local);
+
+        for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
+        dns.set("nameserver-policy", policy);
+        if (!has_nodes_) return;
+        dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
+                                       fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
+        if (!has_own_for_direct) {
+            dns.set("direct-nameserver", for_direct);
+            dns.set("direct-nameserver-follow-policy", true);
+        }
+        if (list_in(dns["proxy-server-nameserver"]).empty()) {
+            for (auto const& [names, servers] : left) policy.set(names, servers);
+            dns.set("proxy-server-nameserver", for_nodes.empty() ? for_direct : for_nodes);
+            dns.set("proxy-server-nameserver-policy", policy);
+        }
+    }
+
     // Has all nodes. The user's choices are told to it. It passes over nodes that don't answer: the first one in a
     // subscription is often only a notice, such as "expires 2027-01-01".
-    std::string_view stand_in() {
-        if (std::exchange(has_stand_in_, true)) return stand_in_name;
+    void add_stand_in() {
+        // A node on this machine is a program, which may connect directly: some only disguise the traffic to certain sites. It
+        // is used if there are no others, as is a VPN's interface. The core connects directly until lists have loaded.
+        List nodes;
+        Text last_resort = mapping_in(whole_["proxy-providers"]).empty() ? "REJECT" : "COMPATIBLE";
+        for (auto const& node : list_in(whole_["proxies"])) {
+            auto const server = text_in(node.untagged()["server"]);
+            bool const is_local = server == "localhost" || server == "::1" || server.starts_with("127.");
+            if (auto const name = core_name_of(node)) {
+                if (is_local || has_own_interface(node))
+                    last_resort = *name;
+                else
+                    nodes.append(*name);
+            }
+        }
+        if (nodes.empty()) nodes.append("REJECT");  // the core wants a member; "exclude-type" takes it out
         auto groups = list_in(whole_["proxy-groups"]);
         // A profile that was copied from the core's configuration has one, too.
         std::erase_if(groups.edit(),
                       [](Value const& group) { return text_in(group.untagged()["name"]) == stand_in_name; });
-        // A node on this machine is a program, which may connect directly: some only disguise the traffic to certain sites. It
-        // is used if there are no others, as is a VPN's interface.
-        List nodes;
-        std::optional<Text> last_resort;
-        for (auto const& node : list_in(whole_["proxies"])) {
-            auto const server = text_in(node.untagged()["server"]);
-            bool const is_local = server == "localhost" || server == "::1" || server.starts_with("127.");
-            auto const name = core_name_of(node);
-            if (name && !last_resort && (is_local || has_own_interface(node))) last_resort = name;
-            if (name && !is_local) nodes.append(*name);
-        }
-        if (nodes.empty()) nodes.append("REJECT");  // the core wants a member; "exclude-type" takes it out
-        Mapping group{{"name", stand_in_name},
-                      {"type", "url-test"},
-                      {"hidden", true},
-                      {"proxies", nodes},
-                      {"include-all-providers", true},
-                      {"exclude-type", "direct|reject|dns|rematch"},
-                      {"url", "http://www.gstatic.com/generate_204"},
-                      {"interval", 300}};
-        if (!last_resort && mapping_in(whole_["proxy-providers"]).empty()) last_resort = "REJECT";
-        if (last_resort) group.set("empty-fallback", *last_resort);
-        groups.append(std::move(group));
+        groups.append(Mapping{{"name", stand_in_name},
+                              {"type", "url-test"},
+                              {"hidden", true},
+                              {"proxies", nodes},
+                              {"include-all-providers", true},
+                              {"exclude-type", "direct|reject|dns|rematch"},
+                              {"url", "http://www.gstatic.com/generate_204"},
+                              {"interval", 300},
+                              {"empty-fallback", last_resort}});
         config_.set("proxy-groups", groups);
-        return stand_in_name;
     }
 
     Mapping& config_;
@@ -163,7 +267,6 @@ private:
     std::set<std::string> left_out_;
     NameMap<bool> lost_sets_;
     bool sub_rules_are_lost_ = false;
-    bool has_stand_in_ = false;
 };
 
 }  // namespace

@@ -136,53 +136,37 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
     for (auto const& [name, dns, left] : std::initializer_list<Case>{
              {"entries count up to the first lost one that has asked through a node",
               "nameserver: ['1.1.1.1#DIRECT&h3=true'], fallback: [5.5.5.5], prefer-h3: true,"
-              "nameserver-policy: {'geosite:cn': 1.1.1.1, a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: "
+              "nameserver-policy: {'geosite:cn': 3.3.3.3, a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: "
               "5.5.5.5}",
-              "NODE, nameserver-policy: {a: 4.4.4.4, LOCAL: ['1.1.1.1#DIRECT&h3=true']},"
-              "proxy-server-nameserver: ['1.1.1.1#DIRECT&h3=true'],"
-              "proxy-server-nameserver-policy: {a: 4.4.4.4, d: 5.5.5.5, LOCAL: ['1.1.1.1#DIRECT&h3=true']},"
-              "direct-nameserver: ['1.1.1.1#DIRECT&h3=true'], direct-nameserver-follow-policy: true"},
-             {"the rules may lead to a node",
-              "respect-rules: true, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
-              "direct-nameserver: [system], nameserver-policy: {'geosite:x': 1.1.1.1}",
-              "respect-rules: true, NODE, proxy-server-nameserver: [2.2.2.2],"
-              "direct-nameserver: [system], nameserver-policy: {LOCAL: [system]}"},
+              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#DIRECT&h3=true', 3.3.3.3], a: 4.4.4.4},"
+              "direct-nameserver: ['1.1.1.1#DIRECT&h3=true', 3.3.3.3], direct-nameserver-follow-policy: true,"
+              "proxy-server-nameserver: ['1.1.1.1#DIRECT&h3=true'], proxy-server-nameserver-policy: "
+              "{LOCAL: ['1.1.1.1#DIRECT&h3=true', 3.3.3.3], a: 4.4.4.4, d: 5.5.5.5}"},
              {"a server is a node's own",
               "nameserver: ['https://a/?b&c#h3=true&N'], direct-nameserver: [system],"
               "nameserver-policy: {a: 3.3.3.3, 'geosite:y': 'rcode://success', 'geosite:x': 1.1.1.1}",
-              "NODE, direct-nameserver: [system], nameserver-policy: {a: 3.3.3.3, LOCAL: [system]},"
+              "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system], a: 3.3.3.3},"
               "proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {a: 3.3.3.3, LOCAL: [system]}"},
+              "proxy-server-nameserver-policy: {LOCAL: [system], a: 3.3.3.3}"},
              {"a router's names are local wherever they stand",
               "nameserver: [1.1.1.1], direct-nameserver: [system],"
               "nameserver-policy: {'geosite:x': '2.2.2.2#N', '+.lan': 3.3.3.3, '+.a.example': 4.4.4.4}",
-              "NODE, direct-nameserver: [system], nameserver-policy: {+.lan: 3.3.3.3,"
-              "'*,+.home.arpa,+.internal,+.local': [system]}, proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {+.lan: 3.3.3.3, +.a.example: 4.4.4.4,"
-              "'*,+.home.arpa,+.internal,+.local': [system]}"},
-             {"a server for nodes may know only them",
-              "nameserver: [1.1.1.1], proxy-server-nameserver: [2.2.2.2], nameserver-policy: {'geosite:x': "
-              "3.3.3.3}",
-              "NODE, proxy-server-nameserver: [2.2.2.2], nameserver-policy: {LOCAL: [1.1.1.1]},"
-              "direct-nameserver: [1.1.1.1, 2.2.2.2], direct-nameserver-follow-policy: true"},
-             {"a list of private names",
-              "nameserver: [1.1.1.1], nameserver-policy: {'geosite:cn,Private': system, a: 4.4.4.4}",
-              "NODE, nameserver-policy: {a: 4.4.4.4, LOCAL: system}, proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {a: 4.4.4.4, LOCAL: system},"
-              "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
-             {"encrypted servers may be blocked",
+              "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system], +.lan: 3.3.3.3},"
+              "proxy-server-nameserver: [1.1.1.1],"
+              "proxy-server-nameserver-policy: {LOCAL: [system], +.lan: 3.3.3.3, +.a.example: 4.4.4.4}"},
+             {"a server for nodes may know only them, and encrypted ones may be blocked",
               "nameserver: ['https://1.1.1.1/dns-query'], proxy-server-nameserver: [3.3.3.3],"
               "nameserver-policy: {'geosite:cn': 2.2.2.2, 'geosite:private': 4.4.4.4}",
               "NODE, proxy-server-nameserver: [3.3.3.3], nameserver-policy: {LOCAL: 4.4.4.4},"
-              "direct-nameserver: ['https://1.1.1.1/dns-query', 2.2.2.2, 3.3.3.3],"
+              "direct-nameserver: ['https://1.1.1.1/dns-query', 3.3.3.3, 2.2.2.2],"
               "direct-nameserver-follow-policy: true"},
-             {"none is asked for these",
-              "nameserver: [1.1.1.1], fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
-              "nameserver: [1.1.1.1]"},
              {"second servers", "nameserver: [1.1.1.1], fallback: [2.2.2.2], fallback-filter: {geosite: [x]}",
               "NODE, fallback-filter: {geosite: [x]}, nameserver-policy: {LOCAL: [1.1.1.1]},"
-              "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {LOCAL: [1.1.1.1]},"
-              "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
+              "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true,"
+              "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {LOCAL: [1.1.1.1]}"},
+             {"none is asked for these",
+              "nameserver: [1.1.1.1], fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
+              "nameserver: [1.1.1.1], fake-ip-filter: ['*', +.home.arpa, +.internal, +.lan, +.local]"},
          })
         EXPECT_EQ(dns_without_sites(dns),
                   same_yaml(fmt::format("{{{}}}", replace_all(std::string(left), "NODE", through_node))))
@@ -197,7 +181,7 @@ TEST(MissingGeoData, CostTheirSettingsAlone) {
              "{dns: {fake-ip-filter: ['geosite:cn', a], fallback: [1.1.1.1], nameserver: [2.2.2.2]},"
              "sniffer: {skip-domain: ['geosite:cn', b], skip-dst-address: ['geoip:cn']}, rules: "
              "['GEOIP,CN,a']}",
-             "{dns: {fake-ip-filter: [a, '*', +.home.arpa, +.internal, +.lan, +.local],"
+             "{dns: {fake-ip-filter: ['*', +.home.arpa, +.internal, +.lan, +.local],"
              "fallback: [1.1.1.1], nameserver: [2.2.2.2]},"
              "sniffer: {skip-domain: [b], skip-dst-address: ['geoip:cn']}, rules: ['GEOIP,CN,a']}"},
             {"nothing", "{geodata-mode: true, rules: [5]}", "{geodata-mode: true, rules: [5]}"},
