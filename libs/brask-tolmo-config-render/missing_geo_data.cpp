@@ -20,7 +20,7 @@ constexpr std::string_view stand_in_name = "Until the geo data are there";
 
 // Names that aren't public, for a rule and for the settings. The data call them "private".
 constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$)";
-constexpr std::string_view local_names = "*,+.home.arpa,+.internal,+.lan,+.local";
+constexpr std::string_view local_names[] = {"*", "+.home.arpa", "+.internal", "+.lan", "+.local"};
 
 constexpr std::string_view has_no_address =
     "(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR6,::/0,no-resolve)))";
@@ -173,7 +173,8 @@ private:
 
     Mapping without_lost_names(Mapping dns) {
         if (remove_lost_names(dns, "fake-ip-filter")) {  // only local names have true addresses then
-            dns.set("fake-ip-filter", List::of("*", "+.home.arpa", "+.internal", "+.lan", "+.local"));
+            dns.set("fake-ip-filter",
+                    List(std::vector<Value>(std::begin(local_names), std::end(local_names))));
             dns.remove_in_order("fake-ip-filter-mode");
         }
         replace(dns, "proxy-server-nameserver-policy",
@@ -191,7 +192,8 @@ private:
         auto for_direct = for_nodes;
         append_direct(for_direct, dns["proxy-server-nameserver"]);
         Value for_local;
-        Mapping policy{{local_names, for_local}};  // first, since of equal names, the core takes the last
+        auto const local = fmt::format("{}", fmt::join(local_names, ","));
+        Mapping policy{{local, for_local}};  // first, since of equal names, the core takes the last
         bool is_ended = false;
         for (auto const& [key, servers] : mapping_in(dns["nameserver-policy"])) {
             auto const names = ascii_lower(text_in(key));
@@ -208,7 +210,7 @@ private:
             for_direct = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");
         bool const has_own_for_direct = !list_in(dns["direct-nameserver"]).empty();
         if (for_local.is_null()) for_local = has_own_for_direct ? dns["direct-nameserver"] : for_direct;
-        policy.set(local_names, for_local);
+        policy.set(local, for_local);
 
         for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
         dns.set("nameserver-policy", policy);
@@ -253,7 +255,7 @@ private:
                               {"hidden", true},
                               {"proxies", nodes},
                               {"include-all-providers", true},
-                              {"exclude-type", "direct|reject|dns|rematch"},
+                              {"exclude-type", fmt::format("{}", fmt::join(node_types_without_server, "|"))},
                               {"url", "http://www.gstatic.com/generate_204"},
                               {"interval", 300},
                               {"empty-fallback", last_resort}});

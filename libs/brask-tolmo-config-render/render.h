@@ -3,7 +3,7 @@
 
 #include "brask-tolmo-config-render/apply_items.h"
 #include "brask-tolmo-config-render/settings_overlay.h"
-#include "brask-tolmo-config-render/unused_nodes.h"
+#include "brask-tolmo-config-render/node_use.h"
 
 namespace tolmo {
 

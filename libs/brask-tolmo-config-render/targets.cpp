@@ -15,9 +15,9 @@ namespace {
 
 // Whether this node has a server, or an interface of its own, which may be that of a VPN.
 bool leads_elsewhere(Value const& node) {
-    constexpr std::string_view without_server[] = {"direct", "reject", "dns", "rematch"};
     auto const* type = node.untagged()["type"].untagged().text();
-    return type && (std::ranges::count(without_server, type->view()) == 0 || has_own_interface(node));
+    return type &&
+           (std::ranges::count(node_types_without_server, type->view()) == 0 || has_own_interface(node));
 }
 
 constexpr std::string_view any_node = "";  // in place of members that aren't named

@@ -15,6 +15,8 @@
 
 namespace tolmo {
 
+inline constexpr std::string_view node_types_without_server[] = {"direct", "reject", "dns", "rematch"};
+
 class Targets {
 public:
     // Expects lowercase keys, and the configuration must outlast this.

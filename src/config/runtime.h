@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/files.h"
-#include "brask-tolmo-config-render/unused_nodes.h"
+#include "brask-tolmo-config-render/node_use.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-profile-script/script_run.h"
 #include "data/enumeration.h"

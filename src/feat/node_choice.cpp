@@ -1,6 +1,6 @@
 #include "feat/node_choice.h"
 
-#include "brask-tolmo-config-render/unused_nodes.h"
+#include "brask-tolmo-config-render/node_use.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/selection/open_connections.h"
 #include "core/tray/tray.h"

@@ -8,7 +8,7 @@
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/missing_geo_data.h"
-#include "brask-tolmo-config-render/unused_nodes.h"
+#include "brask-tolmo-config-render/node_use.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/manager/dashboard_download.h"

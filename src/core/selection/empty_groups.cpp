@@ -6,7 +6,7 @@
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "brask-tolmo-config-render/proxies.h"
-#include "brask-tolmo-config-render/unused_nodes.h"
+#include "brask-tolmo-config-render/node_use.h"
 #include "data/content.h"
 
 namespace tolmo {

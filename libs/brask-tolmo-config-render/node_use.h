@@ -1,5 +1,4 @@
-// Whether a configuration sends anything through its nodes in the mode "rule". Without rules, the core connects everything
-// directly.
+// What the rules of a configuration use of its nodes. Without rules, the core connects everything directly.
 //
 //     leaves_nodes_unused({proxies: [{name: hk, type: ss}], rules: ["MATCH,DIRECT"]})     // true
 //

@@ -1,4 +1,4 @@
-#include "brask-tolmo-config-render/unused_nodes.h"
+#include "brask-tolmo-config-render/node_use.h"
 
 #include <gtest/gtest.h>
 
