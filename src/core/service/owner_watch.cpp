@@ -167,9 +167,13 @@ void OwnerWatch::recover_after_owner_loss_while_locked(Held const& held, OwnerLo
     Span span("recover_after_owner_loss_while_locked");
     span.record("reason", name_of(reason));
     log_warn(category, "service owner recovery ({}); clearing local proxy and PAC state", name_of(reason));
-    if (reason == OwnerLossReason::TransportFailure)
-        needs_.run_state.set_service_health(
-            ServiceHealth::unavailable(why_unavailable(), /*is_unanswered=*/true));
+    if (reason == OwnerLossReason::TransportFailure) {
+        auto const ticket = needs_.run_state.claim_probe_generation();
+        if (needs_.run_state.snapshot_run_state().health.kind !=
+            ServiceHealthKind::NotInstalled)  // removed just now
+            needs_.run_state.set_service_health_if_current(
+                ServiceHealth::unavailable(why_unavailable(), /*is_unanswered=*/true), ticket);
+    }
     clear_proxy_after_owner_loss(wait);
     needs_.sessions.clear_owner_session();
     needs_.run_state.mark_core_not_running(held);
