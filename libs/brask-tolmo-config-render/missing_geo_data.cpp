@@ -187,43 +187,49 @@ private:
 
     // The profile's own servers are then asked for nodes, for what the rules connect directly, and for the names in `policy`.
     void have_nodes_ask(Mapping& dns, Mapping const& left) const {
-        List for_nodes;
-        append_direct(for_nodes, dns["nameserver"]);
-        auto for_direct = for_nodes;
+        List usual;
+        append_direct(usual, dns["nameserver"]);
+        auto for_direct = usual;
         append_direct(for_direct, dns["proxy-server-nameserver"]);
+        auto const own_for_direct = list_in(dns["direct-nameserver"]);
         Value for_local;
-        auto const local = fmt::format("{}", fmt::join(local_names, ","));
-        Mapping policy{{local, for_local}};  // first, since of equal names, the core takes the last
+        Mapping policy;
+        std::string own_names = ",";
         bool is_ended = false;
         for (auto const& [key, servers] : mapping_in(dns["nameserver-policy"])) {
             auto const names = ascii_lower(text_in(key));
-            if (!left.contains(key))  // the names in the entries behind it may be meant for its node
-                is_ended |= std::ranges::any_of(servers_in(servers), needs_node);
-            else if (!is_ended || has_local_ending(names))
+            if (!left.contains(key)) {
+                is_ended |= std::ranges::any_of(servers_in(servers),
+                                                needs_node);  // names behind it may be meant for that
+                if (names.contains("private")) for_local = servers;
+            } else if (!is_ended || has_local_ending(names)) {
                 policy.set(key, servers);
-            if (names.contains("private")) for_local = servers;
-            // Those for a list such as "geosite:cn" know all names, but may give false addresses for nodes.
-            if (names.starts_with("geosite:") && names != "geosite:private")
-                append_direct(for_direct, servers);
+                own_names += names + ',';
+            }
+            // These know all names, but may give false addresses for nodes.
+            if (names.starts_with("geosite:") && names.contains("cn")) append_direct(for_direct, servers);
         }
+        if (core_boolean(dns["respect-rules"]).value_or(false))  // the others may be reached through a node
+            for_direct = list_in(dns["proxy-server-nameserver"]);
         if (for_direct.empty())  // the core's own
             for_direct = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");
-        bool const has_own_for_direct = !list_in(dns["direct-nameserver"]).empty();
-        if (for_local.is_null()) for_local = has_own_for_direct ? dns["direct-nameserver"] : for_direct;
-        policy.set(local, for_local);
+        if (usual.empty()) usual = for_direct;
+        if (for_local.is_null()) for_local = own_for_direct.empty() ? usual : own_for_direct;
+        for (auto const name : local_names)
+            if (!own_names.contains(fmt::format(",{},", name))) policy.set(name, for_local);
 
         for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
         dns.set("nameserver-policy", policy);
         if (!has_nodes_) return;
         dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
                                        fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
-        if (!has_own_for_direct) {
+        if (own_for_direct.empty()) {
             dns.set("direct-nameserver", for_direct);
             dns.set("direct-nameserver-follow-policy", true);
         }
         if (list_in(dns["proxy-server-nameserver"]).empty()) {
             for (auto const& [names, servers] : left) policy.set(names, servers);
-            dns.set("proxy-server-nameserver", for_nodes.empty() ? for_direct : for_nodes);
+            dns.set("proxy-server-nameserver", usual);
             dns.set("proxy-server-nameserver-policy", policy);
         }
     }

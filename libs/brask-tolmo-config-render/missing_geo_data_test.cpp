@@ -119,11 +119,19 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
     EXPECT_EQ((*vpn["rules"].list())[2], "MATCH,Until the geo data are there");
 }
 
-// The settings for names, with "LOCAL" for the names that aren't public.
+// The settings for names, with "LOCAL" for those of the names that aren't public which have the same servers as "*".
 std::string dns_without_sites(std::string_view dns) {
     auto config = from_yaml(fmt::format("{}dns: {{{}}}", groups, dns));
     (void)leave_out_geo_data(config, {geo_data::sites}, {});
-    return replace_all(write_yaml(config["dns"]), "'*,+.home.arpa,+.internal,+.lan,+.local'", "LOCAL");
+    auto settings = *config["dns"].mapping();
+    for (auto const key : {"nameserver-policy", "proxy-server-nameserver-policy"})
+        if (auto* policy = settings.contains(key) ? settings.edit(key)->edit_untagged().mapping() : nullptr) {
+            auto const local = policy->remove_in_order("*").value_or(Value());
+            for (auto const name : {"+.home.arpa", "+.internal", "+.lan", "+.local"})
+                if ((*policy)[name] == local) policy->remove_in_order(name);
+            policy->set("LOCAL", local);
+        }
+    return write_yaml(settings);
 }
 
 TEST(MissingGeoData, HaveNodesAskForNames) {
@@ -138,28 +146,35 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "nameserver: ['1.1.1.1#DIRECT&h3=true'], fallback: [5.5.5.5], prefer-h3: true,"
               "nameserver-policy: {'geosite:cn': 3.3.3.3, a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: "
               "5.5.5.5}",
-              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#DIRECT&h3=true', 3.3.3.3], a: 4.4.4.4},"
+              "NODE, nameserver-policy: {a: 4.4.4.4, LOCAL: ['1.1.1.1#DIRECT&h3=true']},"
               "direct-nameserver: ['1.1.1.1#DIRECT&h3=true', 3.3.3.3], direct-nameserver-follow-policy: true,"
               "proxy-server-nameserver: ['1.1.1.1#DIRECT&h3=true'], proxy-server-nameserver-policy: "
-              "{LOCAL: ['1.1.1.1#DIRECT&h3=true', 3.3.3.3], a: 4.4.4.4, d: 5.5.5.5}"},
+              "{a: 4.4.4.4, d: 5.5.5.5, LOCAL: ['1.1.1.1#DIRECT&h3=true']}"},
              {"a server is a node's own",
               "nameserver: ['https://a/?b&c#h3=true&N'], direct-nameserver: [system],"
-              "nameserver-policy: {a: 3.3.3.3, 'geosite:y': 'rcode://success', 'geosite:x': 1.1.1.1}",
-              "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system], a: 3.3.3.3},"
+              "nameserver-policy: {a: 3.3.3.3, 'geosite:y': 'rcode://success', 'geosite:cn': 1.1.1.1}",
+              "NODE, direct-nameserver: [system], nameserver-policy: {a: 3.3.3.3, LOCAL: [system]},"
               "proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {LOCAL: [system], a: 3.3.3.3}"},
+              "proxy-server-nameserver-policy: {a: 3.3.3.3, LOCAL: [system]}"},
              {"a router's names are local wherever they stand",
               "nameserver: [1.1.1.1], direct-nameserver: [system],"
-              "nameserver-policy: {'geosite:x': '2.2.2.2#N', '+.lan': 3.3.3.3, '+.a.example': 4.4.4.4}",
-              "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system], +.lan: 3.3.3.3},"
+              "nameserver-policy: {'geosite:x': '2.2.2.2#N', 'b.lan,+.lan': 3.3.3.3, '+.a.example': 4.4.4.4}",
+              "NODE, direct-nameserver: [system], nameserver-policy: {'b.lan,+.lan': 3.3.3.3, LOCAL: "
+              "[system]},"
               "proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {LOCAL: [system], +.lan: 3.3.3.3, +.a.example: 4.4.4.4}"},
-             {"a server for nodes may know only them, and encrypted ones may be blocked",
+              "proxy-server-nameserver-policy: {'b.lan,+.lan': 3.3.3.3, +.a.example: 4.4.4.4, LOCAL: "
+              "[system]}"},
+             {"encrypted servers may be blocked",
               "nameserver: ['https://1.1.1.1/dns-query'], proxy-server-nameserver: [3.3.3.3],"
               "nameserver-policy: {'geosite:cn': 2.2.2.2, 'geosite:private': 4.4.4.4}",
               "NODE, proxy-server-nameserver: [3.3.3.3], nameserver-policy: {LOCAL: 4.4.4.4},"
               "direct-nameserver: ['https://1.1.1.1/dns-query', 3.3.3.3, 2.2.2.2],"
               "direct-nameserver-follow-policy: true"},
+             {"the rules may lead to a node",
+              "respect-rules: true, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
+              "nameserver-policy: {'geosite:cn': 1.1.1.1, 'geosite:private': system}",
+              "respect-rules: true, NODE, proxy-server-nameserver: [2.2.2.2], nameserver-policy: {LOCAL: "
+              "system}, direct-nameserver: [2.2.2.2], direct-nameserver-follow-policy: true"},
              {"second servers", "nameserver: [1.1.1.1], fallback: [2.2.2.2], fallback-filter: {geosite: [x]}",
               "NODE, fallback-filter: {geosite: [x]}, nameserver-policy: {LOCAL: [1.1.1.1]},"
               "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true,"
