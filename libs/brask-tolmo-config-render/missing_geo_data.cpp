@@ -18,12 +18,11 @@ namespace {
 
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
-// Names that aren't public, for a rule and for the settings. The data call them "private".
+// Names within home and company networks, for a rule and for the settings. The data call them "private".
 constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$)";
-constexpr std::string_view local_names[] = {"*", "+.home.arpa", "+.internal", "+.lan", "+.local"};
-
 constexpr std::string_view has_no_address =
     "(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR6,::/0,no-resolve)))";
+List local_names() { return List::of("*", "+.home.arpa", "+.internal", "+.lan", "+.local"); }
 
 void replace(Mapping& settings, std::string_view key, Value value) {
     if (settings.contains(key)) settings.set(key, std::move(value));
@@ -34,12 +33,12 @@ List servers_in(Value const& given) { return given.list() ? *given.list() : List
 // Whether a name server is asked through a group or node: "https://a.example#h3=true&Main". "#DIRECT" is none.
 bool needs_node(Value const& server) {
     auto const text = text_in(server);
-    auto const options = text.substr(std::min(text.find('#'), text.size()));
-    return std::ranges::any_of(std::views::split(options.substr(options.empty() ? 0 : 1), '&'),
-                               [](auto const part) {
-                                   std::string_view const option(part.begin(), part.end());
-                                   return !option.empty() && !option.contains('=') && option != "DIRECT";
-                               });
+    auto const mark = text.find('#');
+    if (mark == text.npos) return false;
+    return std::ranges::any_of(std::views::split(text.substr(mark + 1), '&'), [](auto const part) {
+        std::string_view const option(part);
+        return !option.contains('=') && option != "DIRECT";
+    });
 }
 
 void append_direct(List& others, Value const& servers) {
@@ -55,28 +54,27 @@ public:
         : config_(config), missing_(missing) {}
 
     std::set<std::string> run(ListsWithoutGeoData const& lists) {
+        auto sets = mapping_in(whole_["rule-providers"]);
         for (auto const& [name, files] : lists) {
             lost_sets_[as_condition_value(name)] = true;
             left_out_.insert(files.begin(), files.end());
+            // At a start, the core would look for what each line names.
+            if (auto* set = sets.edit(name); set && set->untagged().mapping())
+                replace(*set->edit_untagged().mapping(), "payload", List());
         }
-        auto sets = mapping_in(whole_["rule-providers"]);
-        for (auto [name, set] : sets.edit())
-            if (lists.contains(core_key_name(name.untagged()).value_or("").str()) && set.untagged().mapping())
-                // At a start, the core would look for what each line names.
-                replace(*set.edit_untagged().mapping(), "payload", List());
         replace(config_, "rule-providers", sets);
 
         auto sub_rules = mapping_in(whole_["sub-rules"]);
-        for (auto const& [_, rules] : sub_rules)
-            for (auto const& rule : list_in(rules)) sub_rules_are_lost_ |= lacks_data(rule);
         for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules));
         replace(config_, "sub-rules", sub_rules);
+        // Then no rule leads to them: for UDP, the core would go on behind it if the node carries none.
+        sub_rules_are_lost_ = sub_rules != mapping_in(whole_["sub-rules"]);
         replace(config_, "rules", without_lost_rules(list_in(whole_["rules"])));
 
-        replace(config_, "dns", without_lost_names(mapping_in(whole_["dns"])));
+        replace(config_, "dns", dns_without_lost_names(mapping_in(whole_["dns"])));
         auto sniffer = mapping_in(whole_["sniffer"]);
         for (auto const key : {"force-domain", "skip-domain", "skip-src-address", "skip-dst-address"})
-            remove_lost_names(sniffer, key);
+            replace(sniffer, key, without_lost_names(list_in(sniffer[key])));
         replace(config_, "sniffer", sniffer);
 
         if (left_out_.empty())
@@ -89,25 +87,21 @@ public:
 private:
     // A rule, by any of its conditions, or a name in the settings: "geosite:cn". Notes each missing file that it meets.
     bool lacks_data(Value const& rule_or_name) {
-        auto const text = text_in(rule_or_name);
-        // Most rules are about single names or addresses, and a profile can have 50,000.
-        if ((text.starts_with("DOMAIN") || text.starts_with("IP-CIDR")) && !text.contains('(')) return false;
         bool is_lost = false;
-        for_each_condition(text, [&](std::string_view type, std::string_view value) {
-            is_lost |= lacks(geo_data::file_for(type, value, whole_)) ||
-                       (type == "sub-rule" && sub_rules_are_lost_) ||
-                       (type == "rule-set" && lost_sets_.contains(value));
+        for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
+            auto const file = geo_data::file_for(type, value, whole_);
+            bool const lacks_file = missing_.contains(file);
+            if (lacks_file) left_out_.emplace(file);
+            is_lost |= lacks_file || (type == "rule-set" && lost_sets_.contains(value)) ||
+                       (type == "sub-rule" && sub_rules_are_lost_);
         });
         return is_lost;
-    }
-    bool lacks(std::string_view file) {
-        if (!missing_.contains(file)) return false;
-        left_out_.emplace(file);
-        return true;
     }
 
     // Rules
 
+    // Keeps the rules up to the first lost one that may have led to a node. Four others take its place: they connect only the
+    // local network directly.
     List without_lost_rules(List const& rules) {
         List kept;
         bool is_ended = false;
@@ -117,43 +111,37 @@ private:
             if (!is_lost)
                 kept.append(line);
             else if (has_nodes_)
-                is_ended = !replace_lost_rule(parse_rule(text_in(line)), kept);
+                is_ended = !replace_rule_without_node(parse_rule(text_in(line)), kept);
         }
+        if (!is_ended) return kept;
+        kept.append("GEOIP,LAN,DIRECT,no-resolve");
+        // A server elsewhere can have such a name too, but then its address is often known.
+        kept.append(fmt::format("AND,(({}),{}),DIRECT", is_local_name, has_no_address));
+        kept.append(fmt::format("MATCH,{}", stand_in_name));
+        kept.append("MATCH,REJECT");  // for UDP, if the node carries none: the core would connect it directly
         return kept;
     }
 
-    // Returns whether the rules behind it still count.
-    bool replace_lost_rule(Rule const& rule, List& kept) {
-        if (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP") {  // no node
-            bool const is_private = ascii_lower(rule.payload) == "private";
-            if (rule.type == "GEOSITE") {
-                if (is_private) kept.append(fmt::format("{},{}", is_local_name, rule.target));
-                return true;
-            }
-            // Without "no-resolve", it has the addresses of all names looked up, and the rules behind it rely on that.
-            if (rule.type == "GEOIP" || rule.type == "IP-ASN") {
-                auto const condition = is_private ? "GEOIP,LAN" : "IP-CIDR,255.255.255.255/32";
-                kept.append(fmt::format("{},{}{}", condition, rule.target, rule.options));
-                return true;
-            }
+    // Keeps what a lost rule does without its data. Returns false, and does nothing, if it may have led to a node.
+    static bool replace_rule_without_node(Rule const& rule, List& kept) {
+        if (rule.target != "DIRECT" && rule.target != "REJECT" && rule.target != "REJECT-DROP") return false;
+        bool const is_private = ascii_lower(rule.payload) == "private";
+        if (rule.type == "GEOSITE") {
+            if (is_private) kept.append(fmt::format("{},{}", is_local_name, rule.target));
+            return true;
         }
-        kept.append("GEOIP,LAN,DIRECT,no-resolve");
-        // A server elsewhere can have such a name too. Known local addresses have met the rule above.
-        kept.append(fmt::format("AND,(({}),{}),DIRECT", is_local_name, has_no_address));
-        kept.append(fmt::format("MATCH,{}", stand_in_name));
-        // For UDP, if the node carries none: the core would connect it directly.
-        kept.append("MATCH,REJECT");
-        return false;
+        if (rule.type != "GEOIP" && rule.type != "IP-ASN") return false;
+        // Without "no-resolve", it has the addresses of all names looked up, and the rules behind it rely on that.
+        auto const condition = is_private ? "GEOIP,LAN" : "IP-CIDR,255.255.255.255/32";
+        kept.append(fmt::format("{},{}{}", condition, rule.target, rule.options));
+        return true;
     }
 
     // Names
 
-    bool remove_lost_names(Mapping& settings, std::string_view key) {
-        auto names = list_in(settings[key]);
-        if (std::erase_if(names.edit(), [&](auto const& name) { return lacks_data(name); }) == 0)
-            return false;
-        settings.set(key, names);
-        return true;
+    List without_lost_names(List names) {
+        std::erase_if(names.edit(), [&](auto const& name) { return lacks_data(name); });
+        return names;
     }
 
     Mapping without_lost_entries(Value const& policy) {
@@ -171,36 +159,37 @@ private:
                (!list_in(filter["geosite"]).empty() && lacks_data("geosite:cn"));
     }
 
-    Mapping without_lost_names(Mapping dns) {
-        if (remove_lost_names(dns, "fake-ip-filter")) {  // only local names have true addresses then
-            dns.set("fake-ip-filter",
-                    List(std::vector<Value>(std::begin(local_names), std::end(local_names))));
+    Mapping dns_without_lost_names(Mapping dns) {
+        auto const filter = list_in(dns["fake-ip-filter"]);
+        if (without_lost_names(filter) != filter) {  // only local names have true addresses then
+            dns.set("fake-ip-filter", local_names());
             dns.remove_in_order("fake-ip-filter-mode");
         }
         replace(dns, "proxy-server-nameserver-policy",
                 without_lost_entries(dns["proxy-server-nameserver-policy"]));
         auto const left = without_lost_entries(dns["nameserver-policy"]);
-        if (lacks_data_for_second_servers(dns) || left.size() < mapping_in(dns["nameserver-policy"]).size())
+        if (lacks_data_for_second_servers(dns) || left != mapping_in(dns["nameserver-policy"]))
             have_nodes_ask(dns, left);
         return dns;
     }
 
-    // The profile's own servers are then asked for nodes, for what the rules connect directly, and for the names in `policy`.
+    // Has the stand-in group ask for names. The profile's own servers are then asked only for those of nodes, of sites that the
+    // rules connect directly and of the local network, and for the ones in `policy`.
     void have_nodes_ask(Mapping& dns, Mapping const& left) const {
-        List usual;
-        append_direct(usual, dns["nameserver"]);
-        auto for_direct = usual;
+        List for_nodes;
+        append_direct(for_nodes, dns["nameserver"]);
+        auto for_direct = for_nodes;
         append_direct(for_direct, dns["proxy-server-nameserver"]);
-        auto const own_for_direct = list_in(dns["direct-nameserver"]);
         Value for_local;
+
         Mapping policy;
         std::string own_names = ",";
         bool is_ended = false;
         for (auto const& [key, servers] : mapping_in(dns["nameserver-policy"])) {
             auto const names = ascii_lower(text_in(key));
             if (!left.contains(key)) {
-                is_ended |= std::ranges::any_of(servers_in(servers),
-                                                needs_node);  // names behind it may be meant for that
+                // It may have been meant for names in the entries behind it, too.
+                is_ended |= std::ranges::any_of(servers_in(servers), needs_node);
                 if (names.contains("private")) for_local = servers;
             } else if (!is_ended || has_local_ending(names)) {
                 policy.set(key, servers);
@@ -213,10 +202,11 @@ private:
             for_direct = list_in(dns["proxy-server-nameserver"]);
         if (for_direct.empty())  // the core's own
             for_direct = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");
-        if (usual.empty()) usual = for_direct;
-        if (for_local.is_null()) for_local = own_for_direct.empty() ? usual : own_for_direct;
-        for (auto const name : local_names)
-            if (!own_names.contains(fmt::format(",{},", name))) policy.set(name, for_local);
+        if (for_nodes.empty()) for_nodes = for_direct;
+        auto const own_for_direct = list_in(dns["direct-nameserver"]);
+        if (for_local.is_null()) for_local = own_for_direct.empty() ? for_nodes : own_for_direct;
+        for (auto const& name : local_names())
+            if (!own_names.contains(fmt::format(",{},", text_in(name)))) policy.set(name, for_local);
 
         for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
         dns.set("nameserver-policy", policy);
@@ -229,7 +219,7 @@ private:
         }
         if (list_in(dns["proxy-server-nameserver"]).empty()) {
             for (auto const& [names, servers] : left) policy.set(names, servers);
-            dns.set("proxy-server-nameserver", usual);
+            dns.set("proxy-server-nameserver", for_nodes);
             dns.set("proxy-server-nameserver-policy", policy);
         }
     }
@@ -242,14 +232,13 @@ private:
         List nodes;
         Text last_resort = mapping_in(whole_["proxy-providers"]).empty() ? "REJECT" : "COMPATIBLE";
         for (auto const& node : list_in(whole_["proxies"])) {
+            auto const name = core_name_of(node).value_or("");
             auto const server = text_in(node.untagged()["server"]);
             bool const is_local = server == "localhost" || server == "::1" || server.starts_with("127.");
-            if (auto const name = core_name_of(node)) {
-                if (is_local || has_own_interface(node))
-                    last_resort = *name;
-                else
-                    nodes.append(*name);
-            }
+            if (is_local || has_own_interface(node))
+                last_resort = name;
+            else
+                nodes.append(name);
         }
         if (nodes.empty()) nodes.append("REJECT");  // the core wants a member; "exclude-type" takes it out
         auto groups = list_in(whole_["proxy-groups"]);
