@@ -87,8 +87,11 @@ public:
 private:
     // A rule, by any of its conditions, or a name in the settings: "geosite:cn". Notes each missing file that it meets.
     bool lacks_data(Value const& rule_or_name) {
+        auto const text = text_in(rule_or_name);
+        // Most rules are about single names or addresses, and a profile can have 50,000.
+        if ((text.starts_with("DOMAIN") || text.starts_with("IP-CIDR")) && !text.contains('(')) return false;
         bool is_lost = false;
-        for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
+        for_each_condition(text, [&](std::string_view type, std::string_view value) {
             auto const file = geo_data::file_for(type, value, whole_);
             bool const lacks_file = missing_.contains(file);
             if (lacks_file) left_out_.emplace(file);
@@ -176,14 +179,17 @@ private:
     // Has the stand-in group ask for names. The profile's own servers are then asked only for those of nodes, of sites that the
     // rules connect directly and of the local network, and for the ones in `policy`.
     void have_nodes_ask(Mapping& dns, Mapping const& left) const {
-        List for_nodes;
-        append_direct(for_nodes, dns["nameserver"]);
-        auto for_direct = for_nodes;
-        append_direct(for_direct, dns["proxy-server-nameserver"]);
-        Value for_local;
+        auto const own_for_direct = list_in(dns["direct-nameserver"]);
+        auto const usual = dns.contains("nameserver")
+                               ? dns["nameserver"]
+                               : Value(List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853"));
+        auto for_local = own_for_direct.empty() ? usual : Value(own_for_direct);
+        List direct;
+        append_direct(direct, usual);
+        append_direct(direct, dns["proxy-server-nameserver"]);
 
         Mapping policy;
-        std::string own_names = ",";
+        std::string own_names = ",";  // of `policy`
         bool is_ended = false;
         for (auto const& [key, servers] : mapping_in(dns["nameserver-policy"])) {
             auto const names = ascii_lower(text_in(key));
@@ -195,16 +201,11 @@ private:
                 policy.set(key, servers);
                 own_names += names + ',';
             }
-            // These know all names, but may give false addresses for nodes.
-            if (names.starts_with("geosite:") && names.contains("cn")) append_direct(for_direct, servers);
+            // Those for other lists may know only the names in them.
+            if (names.starts_with("geosite:") && names.contains("cn")) append_direct(direct, servers);
         }
         if (core_boolean(dns["respect-rules"]).value_or(false))  // the others may be reached through a node
-            for_direct = list_in(dns["proxy-server-nameserver"]);
-        if (for_direct.empty())  // the core's own
-            for_direct = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");
-        if (for_nodes.empty()) for_nodes = for_direct;
-        auto const own_for_direct = list_in(dns["direct-nameserver"]);
-        if (for_local.is_null()) for_local = own_for_direct.empty() ? for_nodes : own_for_direct;
+            direct = list_in(dns["proxy-server-nameserver"]);
         for (auto const& name : local_names())
             if (!own_names.contains(fmt::format(",{},", text_in(name)))) policy.set(name, for_local);
 
@@ -214,12 +215,12 @@ private:
         dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
                                        fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
         if (own_for_direct.empty()) {
-            dns.set("direct-nameserver", for_direct);
+            dns.set("direct-nameserver", direct);
             dns.set("direct-nameserver-follow-policy", true);
         }
-        if (list_in(dns["proxy-server-nameserver"]).empty()) {
+        if (list_in(dns["proxy-server-nameserver"]).empty() && !direct.empty()) {
             for (auto const& [names, servers] : left) policy.set(names, servers);
-            dns.set("proxy-server-nameserver", for_nodes);
+            dns.set("proxy-server-nameserver", direct);
             dns.set("proxy-server-nameserver-policy", policy);
         }
     }
@@ -232,13 +233,14 @@ private:
         List nodes;
         Text last_resort = mapping_in(whole_["proxy-providers"]).empty() ? "REJECT" : "COMPATIBLE";
         for (auto const& node : list_in(whole_["proxies"])) {
-            auto const name = core_name_of(node).value_or("");
+            auto const name = core_name_of(node);
+            if (!name) continue;
             auto const server = text_in(node.untagged()["server"]);
             bool const is_local = server == "localhost" || server == "::1" || server.starts_with("127.");
             if (is_local || has_own_interface(node))
-                last_resort = name;
+                last_resort = *name;
             else
-                nodes.append(name);
+                nodes.append(*name);
         }
         if (nodes.empty()) nodes.append("REJECT");  // the core wants a member; "exclude-type" takes it out
         auto groups = list_in(whole_["proxy-groups"]);

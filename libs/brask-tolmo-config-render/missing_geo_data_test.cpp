@@ -148,7 +148,7 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "5.5.5.5}",
               "NODE, nameserver-policy: {a: 4.4.4.4, LOCAL: ['1.1.1.1#DIRECT&h3=true']},"
               "direct-nameserver: ['1.1.1.1#DIRECT&h3=true', 3.3.3.3], direct-nameserver-follow-policy: true,"
-              "proxy-server-nameserver: ['1.1.1.1#DIRECT&h3=true'], proxy-server-nameserver-policy: "
+              "proxy-server-nameserver: ['1.1.1.1#DIRECT&h3=true', 3.3.3.3], proxy-server-nameserver-policy: "
               "{a: 4.4.4.4, d: 5.5.5.5, LOCAL: ['1.1.1.1#DIRECT&h3=true']}"},
              {"a server is a node's own",
               "nameserver: ['https://a/?b&c#h3=true&N'], direct-nameserver: [system],"
