@@ -2,8 +2,8 @@
 #pragma once
 
 #include "brask-tolmo-config-render/apply_items.h"
-#include "brask-tolmo-config-render/settings_overlay.h"
 #include "brask-tolmo-config-render/node_use.h"
+#include "brask-tolmo-config-render/settings_overlay.h"
 
 namespace tolmo {
 

@@ -5,8 +5,8 @@
 
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/keys.h"
-#include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/node_use.h"
+#include "brask-tolmo-config-render/proxies.h"
 #include "data/content.h"
 
 namespace tolmo {

@@ -169,8 +169,8 @@ void OwnerWatch::recover_after_owner_loss_while_locked(Held const& held, OwnerLo
     log_warn(category, "service owner recovery ({}); clearing local proxy and PAC state", name_of(reason));
     if (reason == OwnerLossReason::TransportFailure) {
         auto const ticket = needs_.run_state.claim_probe_generation();
-        if (needs_.run_state.snapshot_run_state().health.kind !=
-            ServiceHealthKind::NotInstalled)  // removed just now
+        auto const health = needs_.run_state.snapshot_run_state().health.kind;
+        if (health != ServiceHealthKind::NotInstalled)  // the user has just removed it
             needs_.run_state.set_service_health_if_current(
                 ServiceHealth::unavailable(why_unavailable(), /*is_unanswered=*/true), ticket);
     }
