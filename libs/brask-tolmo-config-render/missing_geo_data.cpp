@@ -176,25 +176,25 @@ private:
         return dns;
     }
 
-    // Has the stand-in group ask for names. The profile's own servers are then asked only for those of nodes, of sites that the
-    // rules connect directly and of the local network, and for the ones in `policy`.
+    // Has the stand-in group ask for names. The profile's own servers are then asked only for nodes, for sites that the rules
+    // connect directly, for local names, and for those of the entries up to the first lost one that has asked through a node.
     void have_nodes_ask(Mapping& dns, Mapping const& left) const {
         auto const own_for_direct = list_in(dns["direct-nameserver"]);
         auto const usual = dns.contains("nameserver")
                                ? dns["nameserver"]
                                : Value(List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853"));
         auto for_local = own_for_direct.empty() ? usual : Value(own_for_direct);
-        List direct;
+        List direct;  // asked for nodes, and for sites that the rules connect directly
         append_direct(direct, usual);
         append_direct(direct, dns["proxy-server-nameserver"]);
 
-        Mapping policy;
-        std::string own_names = ",";  // of `policy`
+        Mapping policy;               // the names that have servers of their own
+        std::string own_names = ",";  // these as one text
         bool is_ended = false;
         for (auto const& [key, servers] : mapping_in(dns["nameserver-policy"])) {
             auto const names = ascii_lower(text_in(key));
             if (!left.contains(key)) {
-                // It may have been meant for names in the entries behind it, too.
+                // If it has asked through a node, names in the entries behind it may be meant for that.
                 is_ended |= std::ranges::any_of(servers_in(servers), needs_node);
                 if (names.contains("private")) for_local = servers;
             } else if (!is_ended || has_local_ending(names)) {
