@@ -30,22 +30,21 @@ void replace(Mapping& settings, std::string_view key, Value value) {
 
 List servers_in(Value const& given) { return given.list() ? *given.list() : List::of(given); }
 
-// Whether a name server is asked through a group or node: "https://a.example#h3=true&Main". "#DIRECT" is none.
-bool needs_node(Value const& server) {
-    auto const text = text_in(server);
-    auto const mark = text.find('#');
-    if (mark == text.npos) return false;
-    return std::ranges::any_of(std::views::split(text.substr(mark + 1), '&'), [](auto const part) {
-        std::string_view const option(part);
-        return !option.contains('=') && option != "DIRECT";
-    });
+// Whether a question for a name doesn't leave the local network: "10.0.0.1", "udp://[fd00::1]:53", "system".
+bool is_local_server(Value const& server) {
+    auto text = text_in(server);
+    if (text == "system" || text.starts_with("dhcp:") || text.starts_with("rcode:")) return true;
+    if (auto const end = text.find("://"); end != text.npos) text.remove_prefix(end + 3);
+    text = text.substr(0, text.find_first_of("/#"));
+    auto const address = SocketAddress::parse(text);
+    auto const ip = address ? address->ip : IpAddress::parse(without_brackets(text));
+    return ip && is_local_address(*ip);
 }
 
-void append_direct(List& others, Value const& servers) {
+// But for "rcode://refused", which would answer all questions.
+void append_servers(List& others, Value const& servers) {
     for (auto const& server : servers_in(servers))
-        if (auto const text = text_in(server);
-            !text.empty() && !text.starts_with("rcode:") && !needs_node(server))
-            others.append(server);
+        if (!text_in(server).empty() && !text_in(server).starts_with("rcode:")) others.append(server);
 }
 
 class GeoDataRemoval {
@@ -170,58 +169,57 @@ private:
         }
         replace(dns, "proxy-server-nameserver-policy",
                 without_lost_entries(dns["proxy-server-nameserver-policy"]));
-        auto const left = without_lost_entries(dns["nameserver-policy"]);
-        if (lacks_data_for_second_servers(dns) || left != mapping_in(dns["nameserver-policy"]))
-            have_nodes_ask(dns, left);
+        auto const all = mapping_in(dns["nameserver-policy"]);
+        auto const left = without_lost_entries(all);
+        if (!lacks_data_for_second_servers(dns) && left == all) return dns;
+        dns.remove_in_order("fallback");
+        replace(dns, "nameserver-policy", left);
+        if (has_nodes_) have_nodes_ask(dns, all, left);
         return dns;
     }
 
-    // Has the stand-in group ask for names. The profile's own servers are then asked only for nodes, for sites that the rules
-    // connect directly, for local names, and for those of the entries up to the first lost one that has asked through a node.
-    void have_nodes_ask(Mapping& dns, Mapping const& left) const {
+    // Has the stand-in group ask for names. Still asked for directly are only those for which the profile has servers in the
+    // local network, those of nodes, and those of sites that the rules connect directly.
+    static void have_nodes_ask(Mapping& dns, Mapping const& all, Mapping const& left) {
+        auto const own_for_nodes = list_in(dns["proxy-server-nameserver"]);
         auto const own_for_direct = list_in(dns["direct-nameserver"]);
-        auto const usual = dns.contains("nameserver")
-                               ? dns["nameserver"]
-                               : Value(List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853"));
-        auto for_local = own_for_direct.empty() ? usual : Value(own_for_direct);
-        List direct;  // asked for nodes, and for sites that the rules connect directly
-        append_direct(direct, usual);
-        append_direct(direct, dns["proxy-server-nameserver"]);
-
-        Mapping policy;               // the names that have servers of their own
-        std::string own_names = ",";  // these as one text
-        bool is_ended = false;
-        for (auto const& [key, servers] : mapping_in(dns["nameserver-policy"])) {
-            auto const names = ascii_lower(text_in(key));
-            if (!left.contains(key)) {
-                // If it has asked through a node, names in the entries behind it may be meant for that.
-                is_ended |= std::ranges::any_of(servers_in(servers), needs_node);
-                if (names.contains("private")) for_local = servers;
-            } else if (!is_ended || has_local_ending(names)) {
-                policy.set(key, servers);
-                own_names += names + ',';
-            }
-            // Those for other lists may know only the names in them.
-            if (names.starts_with("geosite:") && names.contains("cn")) append_direct(direct, servers);
+        auto usual = list_in(dns["nameserver"]);
+        if (usual.empty())
+            usual = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // the core's own
+        Value for_local = own_for_direct.empty() ? usual : own_for_direct;
+        auto direct = usual;
+        append_servers(direct, own_for_nodes);
+        for (auto const& [key, servers] : all) {
+            auto const list = ascii_lower(text_in(key));
+            if (!list.starts_with("geosite:")) continue;
+            if (list.contains("private")) for_local = servers;
+            if (list.contains("cn"))
+                append_servers(direct, servers);  // others may know only the names in their list
         }
-        if (core_boolean(dns["respect-rules"]).value_or(false))  // the others may be reached through a node
-            direct = list_in(dns["proxy-server-nameserver"]);
-        for (auto const& name : local_names())
-            if (!own_names.contains(fmt::format(",{},", text_in(name)))) policy.set(name, for_local);
+        // The others may be reached through a node.
+        if (core_boolean(dns["respect-rules"]).value_or(false)) direct = own_for_nodes;
 
-        for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
-        dns.set("nameserver-policy", policy);
-        if (!has_nodes_) return;
+        Mapping local;
+        std::string names_in_local = ",";
+        for (auto const& [names, servers] : left)
+            if (std::ranges::all_of(servers_in(servers), is_local_server)) {
+                local.set(names, servers);
+                names_in_local += ascii_lower(text_in(names)) + ',';
+            }
+        for (auto const& name : local_names())
+            if (!names_in_local.contains(fmt::format(",{},", text_in(name)))) local.set(name, for_local);
+
         dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
                                        fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
+        dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
+        dns.set("nameserver-policy", local);
         if (own_for_direct.empty()) {
             dns.set("direct-nameserver", direct);
             dns.set("direct-nameserver-follow-policy", true);
         }
-        if (list_in(dns["proxy-server-nameserver"]).empty() && !direct.empty()) {
-            for (auto const& [names, servers] : left) policy.set(names, servers);
+        if (own_for_nodes.empty()) {
             dns.set("proxy-server-nameserver", direct);
-            dns.set("proxy-server-nameserver-policy", policy);
+            dns.set("proxy-server-nameserver-policy", left);
         }
     }
 

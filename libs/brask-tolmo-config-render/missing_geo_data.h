@@ -9,9 +9,9 @@
 // Passed over is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node. Lost entries of the sniffer and
 // of "fake-ip-filter" cost no rules, though another rule of the profile may then meet a connection.
 //
-// The settings for names ("dns") follow the same rule. Once an entry is lost, the stand-in group asks public servers. The
-// profile's own are asked directly only for nodes, for sites that the rules connect directly, for local names, and for those
-// of the entries up to the first lost one that has asked through a node ("https://8.8.8.8/dns-query#Main").
+// The settings for names ("dns") follow the same rule. Once an entry is lost, the stand-in group asks public servers. Asked for
+// directly are only names for which the profile has servers in the local network, those of nodes, and those of sites that the
+// rules connect directly.
 #pragma once
 
 #include <map>

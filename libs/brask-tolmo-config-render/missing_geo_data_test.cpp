@@ -124,13 +124,13 @@ std::string dns_without_sites(std::string_view dns) {
     auto config = from_yaml(fmt::format("{}dns: {{{}}}", groups, dns));
     (void)leave_out_geo_data(config, {geo_data::sites}, {});
     auto settings = *config["dns"].mapping();
-    for (auto const key : {"nameserver-policy", "proxy-server-nameserver-policy"})
-        if (auto* policy = settings.contains(key) ? settings.edit(key)->edit_untagged().mapping() : nullptr) {
-            auto const local = policy->remove_in_order("*").value_or(Value());
-            for (auto const name : {"+.home.arpa", "+.internal", "+.lan", "+.local"})
-                if ((*policy)[name] == local) policy->remove_in_order(name);
-            policy->set("LOCAL", local);
-        }
+    if (auto* policy = settings["nameserver-policy"].mapping() ? settings.edit("nameserver-policy")->mapping()
+                                                               : nullptr) {
+        auto const local = policy->remove_in_order("*").value_or(Value());
+        for (auto const name : {"+.home.arpa", "+.internal", "+.lan", "+.local"})
+            if ((*policy)[name] == local) policy->remove_in_order(name);
+        policy->set("LOCAL", local);
+    }
     return write_yaml(settings);
 }
 
@@ -142,28 +142,23 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
         std::string_view name, dns, left;
     };
     for (auto const& [name, dns, left] : std::initializer_list<Case>{
-             {"entries count up to the first lost one that has asked through a node",
-              "nameserver: ['1.1.1.1#DIRECT&h3=true'], fallback: [5.5.5.5], prefer-h3: true,"
-              "nameserver-policy: {'geosite:cn': 3.3.3.3, a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: "
-              "5.5.5.5}",
-              "NODE, nameserver-policy: {a: 4.4.4.4, LOCAL: ['1.1.1.1#DIRECT&h3=true']},"
-              "direct-nameserver: ['1.1.1.1#DIRECT&h3=true', 3.3.3.3], direct-nameserver-follow-policy: true,"
-              "proxy-server-nameserver: ['1.1.1.1#DIRECT&h3=true', 3.3.3.3], proxy-server-nameserver-policy: "
-              "{a: 4.4.4.4, d: 5.5.5.5, LOCAL: ['1.1.1.1#DIRECT&h3=true']}"},
-             {"a server is a node's own",
-              "nameserver: ['https://a/?b&c#h3=true&N'], direct-nameserver: [system],"
-              "nameserver-policy: {a: 3.3.3.3, 'geosite:y': 'rcode://success', 'geosite:cn': 1.1.1.1}",
-              "NODE, direct-nameserver: [system], nameserver-policy: {a: 3.3.3.3, LOCAL: [system]},"
-              "proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {a: 3.3.3.3, LOCAL: [system]}"},
-             {"a router's names are local wherever they stand",
-              "nameserver: [1.1.1.1], direct-nameserver: [system],"
-              "nameserver-policy: {'geosite:x': '2.2.2.2#N', 'b.lan,+.lan': 3.3.3.3, '+.a.example': 4.4.4.4}",
-              "NODE, direct-nameserver: [system], nameserver-policy: {'b.lan,+.lan': 3.3.3.3, LOCAL: "
-              "[system]},"
-              "proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {'b.lan,+.lan': 3.3.3.3, +.a.example: 4.4.4.4, LOCAL: "
-              "[system]}"},
+             {"a server in the local network may be asked for a site that the rules send through a node",
+              "nameserver: ['1.1.1.1#h3=true'], fallback: [5.5.5.5], prefer-h3: true, nameserver-policy:"
+              " {'geosite:cn': 3.3.3.3, a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: [system, "
+              "10.0.0.1.example],"
+              " c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT'], e: rcode://refused}",
+              "NODE, nameserver-policy:"
+              " {c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT'], e: rcode://refused, LOCAL: "
+              "['1.1.1.1#h3=true']}, direct-nameserver: ['1.1.1.1#h3=true', 3.3.3.3],"
+              "direct-nameserver-follow-policy: true, proxy-server-nameserver: ['1.1.1.1#h3=true', 3.3.3.3],"
+              "proxy-server-nameserver-policy: {a: 4.4.4.4, d: [system, 10.0.0.1.example],"
+              " c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT'], e: rcode://refused}"},
+             {"a router's names",
+              "direct-nameserver: [system], nameserver-policy: {'geosite:x': 2.2.2.2, 'b.lan,+.lan': "
+              "192.168.1.1}",
+              "direct-nameserver: [system], nameserver-policy: {'b.lan,+.lan': 192.168.1.1, LOCAL: [system]},"
+              "NODE, proxy-server-nameserver: ['https://doh.pub/dns-query', 'tls://223.5.5.5:853'],"
+              "proxy-server-nameserver-policy: {'b.lan,+.lan': 192.168.1.1}"},
              {"encrypted servers may be blocked",
               "nameserver: ['https://1.1.1.1/dns-query'], proxy-server-nameserver: [3.3.3.3],"
               "nameserver-policy: {'geosite:cn': 2.2.2.2, 'geosite:private': 4.4.4.4}",
@@ -178,7 +173,7 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
              {"second servers", "nameserver: [1.1.1.1], fallback: [2.2.2.2], fallback-filter: {geosite: [x]}",
               "NODE, fallback-filter: {geosite: [x]}, nameserver-policy: {LOCAL: [1.1.1.1]},"
               "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true,"
-              "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {LOCAL: [1.1.1.1]}"},
+              "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {}"},
              {"none is asked for these",
               "nameserver: [1.1.1.1], fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
               "nameserver: [1.1.1.1], fake-ip-filter: ['*', +.home.arpa, +.internal, +.lan, +.local]"},
