@@ -41,10 +41,49 @@ bool is_local_server(Value const& server) {
     return ip && is_local_address(*ip);
 }
 
-// But for "rcode://refused", which would answer all questions.
-void append_servers(List& others, Value const& servers) {
-    for (auto const& server : servers_in(servers))
-        if (!text_in(server).empty() && !text_in(server).starts_with("rcode:")) others.append(server);
+// Whether these are the names of lists, and one is about this: "geosite:cn,private".
+bool is_list_about(std::string_view word, Value const& names) {
+    auto const list = ascii_lower(text_in(names));
+    return list.starts_with("geosite:") && list.contains(word) && !list.contains('!');
+}
+
+List usual_servers(Mapping const& dns) {
+    auto const servers = list_in(dns["nameserver"]);
+    List const cores_own = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");
+    return servers.empty() ? cores_own : servers;
+}
+
+// They may be asked directly: for the names of nodes, and of sites that the rules connect directly.
+List direct_servers(Mapping const& dns) {
+    auto const for_nodes = list_in(dns["proxy-server-nameserver"]);
+    // Then the profile may reach its others only through a node.
+    if (core_boolean(dns["respect-rules"]).value_or(false)) return for_nodes;
+    auto servers = usual_servers(dns);
+    for (auto const& server : for_nodes) servers.append(server);
+    // Those for other lists may know only the names in these.
+    for (auto const& [names, others] : mapping_in(dns["nameserver-policy"]))
+        if (is_list_about("cn", names))
+            for (auto const& server : servers_in(others)) servers.append(server);
+    return servers;
+}
+
+// The names for which the profile has servers in the local network, and the local ones.
+Mapping local_policy(Mapping const& dns, Mapping const& left) {
+    Mapping policy;
+    std::string taken = ",";
+    for (auto const& [names, servers] : left)
+        if (has_local_ending(ascii_lower(text_in(names))) ||
+            std::ranges::all_of(servers_in(servers), is_local_server)) {
+            policy.set(names, servers);
+            taken += ascii_lower(text_in(names)) + ',';
+        }
+    Value others = list_in(dns["direct-nameserver"]);
+    if (others.list()->empty()) others = usual_servers(dns);
+    for (auto const& [names, servers] : mapping_in(dns["nameserver-policy"]))
+        if (is_list_about("private", names)) others = servers;
+    for (auto const& name : local_names())
+        if (!taken.contains(fmt::format(",{},", text_in(name)))) policy.set(name, others);
+    return policy;
 }
 
 class GeoDataRemoval {
@@ -66,7 +105,7 @@ public:
         auto sub_rules = mapping_in(whole_["sub-rules"]);
         for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules));
         replace(config_, "sub-rules", sub_rules);
-        // Then no rule leads to them: for UDP, the core would go on behind it if the node carries none.
+        // So rules leading to them count as lost: if a node in them carries no UDP, the core goes on behind such a rule.
         sub_rules_are_lost_ = sub_rules != mapping_in(whole_["sub-rules"]);
         replace(config_, "rules", without_lost_rules(list_in(whole_["rules"])));
 
@@ -102,8 +141,8 @@ private:
 
     // Rules
 
-    // Keeps the rules up to the first lost one that may have led to a node. Four others take its place: they connect only the
-    // local network directly.
+    // Keeps the rules up to the first lost one that may have led to a node. They decide first, so they do what they always did.
+    // Four others take the place of the rest: these connect only the local network directly.
     List without_lost_rules(List const& rules) {
         List kept;
         bool is_ended = false;
@@ -172,59 +211,36 @@ private:
         auto const all = mapping_in(dns["nameserver-policy"]);
         auto const left = without_lost_entries(all);
         if (!lacks_data_for_second_servers(dns) && left == all) return dns;
+        if (has_nodes_)
+            have_nodes_ask(dns, left);
+        else
+            replace(dns, "nameserver-policy", left);
         dns.remove_in_order("fallback");
-        replace(dns, "nameserver-policy", left);
-        if (has_nodes_) have_nodes_ask(dns, all, left);
         return dns;
     }
 
-    // Has the stand-in group ask for names. Still asked for directly are only those for which the profile has servers in the
-    // local network, those of nodes, and those of sites that the rules connect directly.
-    static void have_nodes_ask(Mapping& dns, Mapping const& all, Mapping const& left) {
-        auto const own_for_nodes = list_in(dns["proxy-server-nameserver"]);
-        auto const own_for_direct = list_in(dns["direct-nameserver"]);
-        auto usual = list_in(dns["nameserver"]);
-        if (usual.empty())
-            usual = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // the core's own
-        Value for_local = own_for_direct.empty() ? usual : own_for_direct;
-        auto direct = usual;
-        append_servers(direct, own_for_nodes);
-        for (auto const& [key, servers] : all) {
-            auto const list = ascii_lower(text_in(key));
-            if (!list.starts_with("geosite:")) continue;
-            if (list.contains("private")) for_local = servers;
-            if (list.contains("cn"))
-                append_servers(direct, servers);  // others may know only the names in their list
-        }
-        // The others may be reached through a node.
-        if (core_boolean(dns["respect-rules"]).value_or(false)) direct = own_for_nodes;
-
-        Mapping local;
-        std::string names_in_local = ",";
-        for (auto const& [names, servers] : left)
-            if (std::ranges::all_of(servers_in(servers), is_local_server)) {
-                local.set(names, servers);
-                names_in_local += ascii_lower(text_in(names)) + ',';
-            }
-        for (auto const& name : local_names())
-            if (!names_in_local.contains(fmt::format(",{},", text_in(name)))) local.set(name, for_local);
-
+    // The core asks "proxy-server-nameserver" for nodes, "direct-nameserver" for sites that it connects directly, and
+    // "nameserver" for all others. So only the last must be asked through nodes. "nameserver-policy" comes before it, and keeps
+    // only what stays in the local network.
+    static void have_nodes_ask(Mapping& dns, Mapping const& left) {
+        auto const direct = direct_servers(dns);
+        auto const policy = local_policy(dns, left);
         dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
                                        fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
+        dns.set("nameserver-policy", policy);
         dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
-        dns.set("nameserver-policy", local);
-        if (own_for_direct.empty()) {
+        if (list_in(dns["direct-nameserver"]).empty()) {
             dns.set("direct-nameserver", direct);
             dns.set("direct-nameserver-follow-policy", true);
         }
-        if (own_for_nodes.empty()) {
+        if (list_in(dns["proxy-server-nameserver"]).empty()) {
             dns.set("proxy-server-nameserver", direct);
             dns.set("proxy-server-nameserver-policy", left);
         }
     }
 
-    // Has all nodes. The user's choices are told to it. It passes over nodes that don't answer: the first one in a
-    // subscription is often only a notice, such as "expires 2027-01-01".
+    // Has all nodes, and uses the one that the user has chosen in other groups. It passes over nodes that don't answer: the first
+    // one in a subscription is often only a notice, such as "expires 2027-01-01".
     void add_stand_in() {
         // A node on this machine is a program, which may connect directly: some only disguise the traffic to certain sites. It
         // is used if there are no others, as is a VPN's interface. The core connects directly until lists have loaded.
