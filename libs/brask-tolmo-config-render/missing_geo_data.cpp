@@ -30,62 +30,6 @@ void replace(Mapping& settings, std::string_view key, Value value) {
 
 List servers_in(Value const& given) { return given.list() ? *given.list() : List::of(given); }
 
-// Whether a question for a name doesn't leave the local network: "10.0.0.1", "udp://[fd00::1]:53", "system".
-bool is_local_server(Value const& server) {
-    auto text = text_in(server);
-    if (text == "system" || text.starts_with("dhcp:") || text.starts_with("rcode:")) return true;
-    if (auto const end = text.find("://"); end != text.npos) text.remove_prefix(end + 3);
-    text = text.substr(0, text.find_first_of("/#"));
-    auto const address = SocketAddress::parse(text);
-    auto const ip = address ? address->ip : IpAddress::parse(without_brackets(text));
-    return ip && is_local_address(*ip);
-}
-
-// Whether these are the names of lists, and one is about this: "geosite:cn,private".
-bool is_list_about(std::string_view word, Value const& names) {
-    auto const list = ascii_lower(text_in(names));
-    return list.starts_with("geosite:") && list.contains(word) && !list.contains('!');
-}
-
-List usual_servers(Mapping const& dns) {
-    auto const servers = list_in(dns["nameserver"]);
-    List const cores_own = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");
-    return servers.empty() ? cores_own : servers;
-}
-
-// They may be asked directly: for the names of nodes, and of sites that the rules connect directly.
-List direct_servers(Mapping const& dns) {
-    auto const for_nodes = list_in(dns["proxy-server-nameserver"]);
-    // Then the profile may reach its others only through a node.
-    if (core_boolean(dns["respect-rules"]).value_or(false)) return for_nodes;
-    auto servers = usual_servers(dns);
-    for (auto const& server : for_nodes) servers.append(server);
-    // Those for other lists may know only the names in these.
-    for (auto const& [names, others] : mapping_in(dns["nameserver-policy"]))
-        if (is_list_about("cn", names))
-            for (auto const& server : servers_in(others)) servers.append(server);
-    return servers;
-}
-
-// The names for which the profile has servers in the local network, and the local ones.
-Mapping local_policy(Mapping const& dns, Mapping const& left) {
-    Mapping policy;
-    std::string taken = ",";
-    for (auto const& [names, servers] : left)
-        if (has_local_ending(ascii_lower(text_in(names))) ||
-            std::ranges::all_of(servers_in(servers), is_local_server)) {
-            policy.set(names, servers);
-            taken += ascii_lower(text_in(names)) + ',';
-        }
-    Value others = list_in(dns["direct-nameserver"]);
-    if (others.list()->empty()) others = usual_servers(dns);
-    for (auto const& [names, servers] : mapping_in(dns["nameserver-policy"]))
-        if (is_list_about("private", names)) others = servers;
-    for (auto const& name : local_names())
-        if (!taken.contains(fmt::format(",{},", text_in(name)))) policy.set(name, others);
-    return policy;
-}
-
 class GeoDataRemoval {
 public:
     GeoDataRemoval(Mapping& config, std::set<std::string_view> const& missing)
@@ -163,7 +107,8 @@ private:
         return kept;
     }
 
-    // Keeps what a lost rule does without its data. Returns false, and does nothing, if it may have led to a node.
+    // Keeps what a lost rule does without its data. Returns false, and does nothing, if it may have led to a node, or is more
+    // than a plain one: such rules often keep UDP back, which would go out directly if the node carries none.
     static bool replace_rule_without_node(Rule const& rule, List& kept) {
         if (rule.target != "DIRECT" && rule.target != "REJECT" && rule.target != "REJECT-DROP") return false;
         bool const is_private = ascii_lower(rule.payload) == "private";
@@ -219,15 +164,15 @@ private:
         return dns;
     }
 
-    // The core asks "proxy-server-nameserver" for nodes, "direct-nameserver" for sites that it connects directly, and
-    // "nameserver" for all others. So only the last must be asked through nodes. "nameserver-policy" comes before it, and keeps
-    // only what stays in the local network.
+    // The core asks "direct-nameserver" for sites that it connects directly, "proxy-server-nameserver" for the nodes, and
+    // "nameserver" for all others, and in place of the first two if they are missing. So that is asked through nodes, and the
+    // two get the profile's servers. "nameserver-policy" comes before it, and keeps only what is local.
     static void have_nodes_ask(Mapping& dns, Mapping const& left) {
+        auto const local = local_policy(dns, left);
         auto const direct = direct_servers(dns);
-        auto const policy = local_policy(dns, left);
         dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
                                        fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
-        dns.set("nameserver-policy", policy);
+        dns.set("nameserver-policy", local);
         dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
         if (list_in(dns["direct-nameserver"]).empty()) {
             dns.set("direct-nameserver", direct);
@@ -239,8 +184,56 @@ private:
         }
     }
 
-    // Has all nodes, and uses the one that the user has chosen in other groups. It passes over nodes that don't answer: the first
-    // one in a subscription is often only a notice, such as "expires 2027-01-01".
+    static Mapping local_policy(Mapping const& dns, Mapping const& left) {
+        auto const own_for_direct = list_in(dns["direct-nameserver"]);
+        Value for_local_names = own_for_direct.empty() ? usual_servers(dns) : own_for_direct;
+        Mapping kept;
+        for (auto const& [key, servers] : mapping_in(dns["nameserver-policy"])) {
+            auto const names = ascii_lower(text_in(key));
+            bool const has_local_servers = std::ranges::all_of(servers_in(servers), is_local_server);
+            bool const is_local = !names.contains(',') && has_local_ending(names);
+            if (left.contains(key) && (has_local_servers || is_local)) kept.set(key, servers);
+            // Lists such as "geosite:private", also lost ones
+            if (has_local_servers && names.contains(':')) for_local_names = servers;
+        }
+        Mapping policy;
+        for (auto const& name : local_names()) policy.set(name, for_local_names);
+        // Later, since the core takes the last of equal names.
+        for (auto const& [names, servers] : kept) policy.set(names, servers);
+        return policy;
+    }
+
+    // "10.0.0.1", "udp://[fd00::1]:53" or "system"
+    static bool is_local_server(Value const& server) {
+        auto text = text_in(server);
+        if (text == "system" || text.starts_with("dhcp:")) return true;
+        if (auto const end = text.find("://"); end != text.npos) text.remove_prefix(end + 3);
+        text = text.substr(0, text.find_first_of("/#"));
+        auto const address = SocketAddress::parse(text);
+        auto const ip = address ? address->ip : IpAddress::parse(without_brackets(text));
+        return ip && is_local_address(*ip);
+    }
+
+    static List direct_servers(Mapping const& dns) {
+        auto servers = list_in(dns["proxy-server-nameserver"]);
+        // Then the profile may reach its others only through a node.
+        if (core_boolean(dns["respect-rules"]).value_or(false)) return servers;
+        for (auto const& server : usual_servers(dns)) servers.append(server);
+        // Servers for other lists may know only the names in these.
+        for (auto const& [names, more] : mapping_in(dns["nameserver-policy"]))
+            if (auto const list = ascii_lower(text_in(names));
+                list.starts_with("geosite:") && list.contains("cn") && !list.contains('!'))
+                for (auto const& server : servers_in(more)) servers.append(server);
+        return servers;
+    }
+
+    static List usual_servers(Mapping const& dns) {
+        auto const servers = list_in(dns["nameserver"]);
+        return servers.empty() ? List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853") : servers;
+    }
+
+    // Has all nodes, and uses the one that the user has chosen in other groups. It passes over nodes that don't answer: the
+    // first one in a subscription is often only a notice, such as "expires 2027-01-01".
     void add_stand_in() {
         // A node on this machine is a program, which may connect directly: some only disguise the traffic to certain sites. It
         // is used if there are no others, as is a VPN's interface. The core connects directly until lists have loaded.

@@ -146,13 +146,13 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "nameserver: ['1.1.1.1#h3=true'], fallback: [5.5.5.5], prefer-h3: true, nameserver-policy:"
               " {'geosite:cn': 3.3.3.3, a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: [system, "
               "10.0.0.1.example],"
-              " c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT'], e: rcode://refused}",
+              " c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT']}",
               "NODE, nameserver-policy:"
-              " {c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT'], e: rcode://refused, LOCAL: "
+              " {c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT'], LOCAL: "
               "['1.1.1.1#h3=true']}, direct-nameserver: ['1.1.1.1#h3=true', 3.3.3.3],"
               "direct-nameserver-follow-policy: true, proxy-server-nameserver: ['1.1.1.1#h3=true', 3.3.3.3],"
               "proxy-server-nameserver-policy: {a: 4.4.4.4, d: [system, 10.0.0.1.example],"
-              " c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT'], e: rcode://refused}"},
+              " c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT']}"},
              {"a router's names",
               "direct-nameserver: [system], nameserver-policy: {'geosite:x': 2.2.2.2, 'b.lan,+.lan': "
               "192.168.1.1}",
@@ -161,9 +161,9 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "proxy-server-nameserver-policy: {'b.lan,+.lan': 192.168.1.1}"},
              {"encrypted servers may be blocked",
               "nameserver: ['https://1.1.1.1/dns-query'], proxy-server-nameserver: [3.3.3.3],"
-              "nameserver-policy: {'geosite:cn': 2.2.2.2, 'geosite:private': 4.4.4.4}",
-              "NODE, proxy-server-nameserver: [3.3.3.3], nameserver-policy: {LOCAL: 4.4.4.4},"
-              "direct-nameserver: ['https://1.1.1.1/dns-query', 3.3.3.3, 2.2.2.2],"
+              "nameserver-policy: {'geosite:cn': 2.2.2.2, 'geosite:private': 10.0.0.1}",
+              "NODE, proxy-server-nameserver: [3.3.3.3], nameserver-policy: {LOCAL: 10.0.0.1},"
+              "direct-nameserver: [3.3.3.3, 'https://1.1.1.1/dns-query', 2.2.2.2],"
               "direct-nameserver-follow-policy: true"},
              {"the rules may lead to a node",
               "respect-rules: true, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
