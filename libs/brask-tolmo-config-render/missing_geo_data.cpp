@@ -47,10 +47,11 @@ public:
         replace(config_, "rule-providers", sets);
 
         auto sub_rules = mapping_in(whole_["sub-rules"]);
+        // Then rules leading to them count as lost, too: if a node in them carries no UDP, the core goes on behind such a rule.
+        for (auto const& [_, rules] : sub_rules)
+            for (auto const& rule : list_in(rules)) sub_rules_are_lost_ |= lacks_data(rule);
         for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules));
         replace(config_, "sub-rules", sub_rules);
-        // So rules leading to them count as lost: if a node in them carries no UDP, the core goes on behind such a rule.
-        sub_rules_are_lost_ = sub_rules != mapping_in(whole_["sub-rules"]);
         replace(config_, "rules", without_lost_rules(list_in(whole_["rules"])));
 
         replace(config_, "dns", dns_without_lost_names(mapping_in(whole_["dns"])));
@@ -165,8 +166,9 @@ private:
     }
 
     // The core asks "direct-nameserver" for sites that it connects directly, "proxy-server-nameserver" for the nodes, and
-    // "nameserver" for all others, and in place of the first two if they are missing. So that is asked through nodes, and the
-    // two get the profile's servers. "nameserver-policy" comes before it, and keeps only what is local.
+    // "nameserver" for all other names, and for these if the first two are missing. Only the others may belong to a node, so
+    // public servers are asked for them through the stand-in group. The first two get the profile's servers.
+    // "nameserver-policy" comes before "nameserver", so it keeps only local names and servers.
     static void have_nodes_ask(Mapping& dns, Mapping const& left) {
         auto const local = local_policy(dns, left);
         auto const direct = direct_servers(dns);
@@ -232,8 +234,9 @@ private:
         return servers.empty() ? List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853") : servers;
     }
 
-    // Has all nodes, and uses the one that the user has chosen in other groups. It passes over nodes that don't answer: the
-    // first one in a subscription is often only a notice, such as "expires 2027-01-01".
+    // Has only nodes, so no choice of the user makes it connect directly. The program has it use the node that is chosen in
+    // other groups (core/selection/chosen_nodes.h). By itself, it passes over nodes that don't answer: the first one in a
+    // subscription is often only a notice, such as "expires 2027-01-01".
     void add_stand_in() {
         // A node on this machine is a program, which may connect directly: some only disguise the traffic to certain sites. It
         // is used if there are no others, as is a VPN's interface. The core connects directly until lists have loaded.

@@ -9,9 +9,9 @@
 // Passed over is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node. Lost entries of the sniffer and
 // of "fake-ip-filter" cost no rules, though another rule of the profile may then meet a connection.
 //
-// The settings for names ("dns") follow the same rule. Once an entry is lost, the stand-in group asks public servers. Asked for
-// directly are only names for which the profile has servers in the local network, those of nodes, and those of sites that the
-// rules connect directly.
+// While no entry of the settings for names ("dns") is lost, they stay: the profile decides who is asked. Else the stand-in
+// group asks public servers. Asked for directly are only names for which the profile has servers in the local network, those of
+// nodes, and those of sites that are connected directly.
 #pragma once
 
 #include <map>
