@@ -1,15 +1,12 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
 #include <algorithm>
-#include <ranges>
-#include <utility>
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
-#include "data/core_boolean.h"
 #include "platform/address.h"
 
 namespace tolmo {
@@ -20,263 +17,141 @@ constexpr std::string_view stand_in_name = "Until the geo data are there";
 
 // Names within home and company networks, for a rule and for the settings. The data call them "private".
 constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$)";
-constexpr std::string_view has_no_address =
-    "(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR6,::/0,no-resolve)))";
-List local_names() { return List::of("*", "+.home.arpa", "+.internal", "+.lan", "+.local"); }
+constexpr std::string_view local_names = "*,+.home.arpa,+.internal,+.lan,+.local";
 
-void replace(Mapping& settings, std::string_view key, Value value) {
-    if (settings.contains(key)) settings.set(key, std::move(value));
+// Whether a rule, or a name in the settings such as "geosite:cn", needs missing data.
+using IsLost = std::function<bool(Value const&)>;
+
+// Rules
+
+// "GEOSITE,cn,DIRECT" can't have led to a node, so the rules behind it may count. It keeps its place, with a condition that is
+// never met, or for "private" one that needs no data. Null for any other lost rule, also for one with conditions in brackets:
+// such rules often keep UDP back, which would go out directly if the node carries none.
+Value rule_without_data(Rule const& rule) {
+    if (rule.target != "DIRECT" && rule.target != "REJECT" && rule.target != "REJECT-DROP") return {};
+    bool const is_private = ascii_lower(rule.payload) == "private";
+    std::string_view condition;
+    if (rule.type == "GEOSITE") condition = is_private ? is_local_name : "DOMAIN,none.invalid";
+    // Without "no-resolve", these have the addresses of all names looked up, and the rules behind them rely on that.
+    if (rule.type == "GEOIP" || rule.type == "IP-ASN")
+        condition = is_private ? "GEOIP,LAN" : "IP-CIDR,255.255.255.255/32";
+    return condition.empty() ? Value() : fmt::format("{},{}{}", condition, rule.target, rule.options);
 }
 
-List servers_in(Value const& given) { return given.list() ? *given.list() : List::of(given); }
-
-class GeoDataRemoval {
-public:
-    GeoDataRemoval(Mapping& config, std::set<std::string_view> const& missing)
-        : config_(config), missing_(missing) {}
-
-    std::set<std::string> run(ListsWithoutGeoData const& lists) {
-        auto sets = mapping_in(whole_["rule-providers"]);
-        for (auto const& [name, files] : lists) {
-            lost_sets_[as_condition_value(name)] = true;
-            left_out_.insert(files.begin(), files.end());
-            // At a start, the core would look for what each line names.
-            if (auto* set = sets.edit(name); set && set->untagged().mapping())
-                replace(*set->edit_untagged().mapping(), "payload", List());
-        }
-        replace(config_, "rule-providers", sets);
-
-        auto sub_rules = mapping_in(whole_["sub-rules"]);
-        // Then rules leading to them count as lost, too: if a node in them carries no UDP, the core goes on behind such a rule.
-        for (auto const& [_, rules] : sub_rules)
-            for (auto const& rule : list_in(rules)) sub_rules_are_lost_ |= lacks_data(rule);
-        for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules));
-        replace(config_, "sub-rules", sub_rules);
-        replace(config_, "rules", without_lost_rules(list_in(whole_["rules"])));
-
-        replace(config_, "dns", dns_without_lost_names(mapping_in(whole_["dns"])));
-        auto sniffer = mapping_in(whole_["sniffer"]);
-        for (auto const key : {"force-domain", "skip-domain", "skip-src-address", "skip-dst-address"})
-            replace(sniffer, key, without_lost_names(list_in(sniffer[key])));
-        replace(config_, "sniffer", sniffer);
-
-        if (left_out_.empty())
-            config_ = whole_;
-        else if (has_nodes_)
-            add_stand_in();
-        return std::move(left_out_);
+// Keeps the rules up to the first lost one that may have led to a node. They decide first, so they do what they always did.
+// Four others take the place of the rest: these connect only the local network directly.
+List without_lost_rules(List const& rules, IsLost const& is_lost) {
+    List kept;
+    bool is_ended = false;
+    for (auto const& line : rules) {
+        // Also behind the end, to find each file that is needed.
+        auto const left = is_lost(line) ? rule_without_data(parse_rule(text_in(line))) : line;
+        is_ended |= left.is_null();
+        if (!is_ended) kept.append(left);
     }
+    if (!is_ended) return kept;
+    kept.append("GEOIP,LAN,DIRECT,no-resolve");
+    // A server elsewhere can have such a name too, but then its address is often known.
+    kept.append(fmt::format(
+        "AND,(({}),(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR,::/0,no-resolve)))),DIRECT",
+        is_local_name));
+    kept.append(fmt::format("MATCH,{}", stand_in_name));
+    kept.append("MATCH,REJECT");  // for UDP, if the node carries none: the core would connect it directly
+    return kept;
+}
 
-private:
-    // A rule, by any of its conditions, or a name in the settings: "geosite:cn". Notes each missing file that it meets.
-    bool lacks_data(Value const& rule_or_name) {
-        auto const text = text_in(rule_or_name);
-        // Most rules are about single names or addresses, and a profile can have 50,000.
-        if ((text.starts_with("DOMAIN") || text.starts_with("IP-CIDR")) && !text.contains('(')) return false;
-        bool is_lost = false;
-        for_each_condition(text, [&](std::string_view type, std::string_view value) {
-            auto const file = geo_data::file_for(type, value, whole_);
-            bool const lacks_file = missing_.contains(file);
-            if (lacks_file) left_out_.emplace(file);
-            is_lost |= lacks_file || (type == "rule-set" && lost_sets_.contains(value)) ||
-                       (type == "sub-rule" && sub_rules_are_lost_);
-        });
-        return is_lost;
-    }
-
-    // Rules
-
-    // Keeps the rules up to the first lost one that may have led to a node. They decide first, so they do what they always did.
-    // Four others take the place of the rest: these connect only the local network directly.
-    List without_lost_rules(List const& rules) {
-        List kept;
-        bool is_ended = false;
-        for (auto const& line : rules) {
-            bool const is_lost = lacks_data(line);  // also behind the end, to find each file that is needed
-            if (is_ended) continue;
-            if (!is_lost)
-                kept.append(line);
-            else if (has_nodes_)
-                is_ended = !replace_rule_without_node(parse_rule(text_in(line)), kept);
-        }
-        if (!is_ended) return kept;
-        kept.append("GEOIP,LAN,DIRECT,no-resolve");
-        // A server elsewhere can have such a name too, but then its address is often known.
-        kept.append(fmt::format("AND,(({}),{}),DIRECT", is_local_name, has_no_address));
-        kept.append(fmt::format("MATCH,{}", stand_in_name));
-        kept.append("MATCH,REJECT");  // for UDP, if the node carries none: the core would connect it directly
-        return kept;
-    }
-
-    // Keeps what a lost rule does without its data. Returns false, and does nothing, if it may have led to a node, or is more
-    // than a plain one: such rules often keep UDP back, which would go out directly if the node carries none.
-    static bool replace_rule_without_node(Rule const& rule, List& kept) {
-        if (rule.target != "DIRECT" && rule.target != "REJECT" && rule.target != "REJECT-DROP") return false;
-        bool const is_private = ascii_lower(rule.payload) == "private";
-        if (rule.type == "GEOSITE") {
-            if (is_private) kept.append(fmt::format("{},{}", is_local_name, rule.target));
-            return true;
-        }
-        if (rule.type != "GEOIP" && rule.type != "IP-ASN") return false;
-        // Without "no-resolve", it has the addresses of all names looked up, and the rules behind it rely on that.
-        auto const condition = is_private ? "GEOIP,LAN" : "IP-CIDR,255.255.255.255/32";
-        kept.append(fmt::format("{},{}{}", condition, rule.target, rule.options));
-        return true;
-    }
-
-    // Names
-
-    List without_lost_names(List names) {
-        std::erase_if(names.edit(), [&](auto const& name) { return lacks_data(name); });
-        return names;
-    }
-
-    Mapping without_lost_entries(Value const& policy) {
-        Mapping left;
-        for (auto const& [names, servers] : mapping_in(policy))
-            if (!lacks_data(names)) left.set(names, servers);
-        return left;
-    }
-
-    // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
-    bool lacks_data_for_second_servers(Mapping const& dns) {
-        if (list_in(dns["fallback"]).empty()) return false;
-        auto const& filter = dns["fallback-filter"].untagged();
-        return (core_boolean(filter["geoip"]).value_or(true) && lacks_data("geoip:cn")) |
-               (!list_in(filter["geosite"]).empty() && lacks_data("geosite:cn"));
-    }
-
-    Mapping dns_without_lost_names(Mapping dns) {
-        auto const filter = list_in(dns["fake-ip-filter"]);
-        if (without_lost_names(filter) != filter) {  // only local names have true addresses then
-            dns.set("fake-ip-filter", local_names());
-            dns.remove_in_order("fake-ip-filter-mode");
-        }
-        replace(dns, "proxy-server-nameserver-policy",
-                without_lost_entries(dns["proxy-server-nameserver-policy"]));
-        auto const all = mapping_in(dns["nameserver-policy"]);
-        auto const left = without_lost_entries(all);
-        if (!lacks_data_for_second_servers(dns) && left == all) return dns;
-        if (has_nodes_)
-            have_nodes_ask(dns, left);
+// Has only nodes, so no choice of the user makes it connect directly. The program has it use the node that is chosen in other
+// groups (core/selection/chosen_nodes.h). By itself, it passes over nodes that don't answer: the first one in a subscription
+// is often only a notice, such as "expires 2027-01-01".
+Mapping stand_in_group(List const& proxies) {
+    auto nodes = List::of("REJECT");  // the core wants a member; "exclude-type" takes this one out
+    // Used without any nodes: a direct connection, since the core also loads its lists of nodes through here. A VPN's interface
+    // or a program on this machine comes first. It's no node, since it may connect directly, too.
+    Text last_resort = "COMPATIBLE";
+    for (auto const& node : proxies) {
+        auto const name = core_name_of(node).value_or("");
+        auto const host = text_in(node.untagged()["server"]);
+        if (host == "localhost" || host == "::1" || host.starts_with("127.") || has_own_interface(node))
+            last_resort = name;
         else
-            replace(dns, "nameserver-policy", left);
-        dns.remove_in_order("fallback");
-        return dns;
+            nodes.append(name);
     }
+    return {{"name", stand_in_name},
+            {"type", "url-test"},
+            {"hidden", true},
+            {"proxies", nodes},
+            {"include-all-providers", true},
+            {"exclude-type", fmt::format("{}", fmt::join(node_types_without_server, "|"))},
+            {"url", "http://www.gstatic.com/generate_204"},
+            {"interval", 300},
+            {"empty-fallback", last_resort}};
+}
 
-    // The core asks "direct-nameserver" for sites that it connects directly, "proxy-server-nameserver" for the nodes, and
-    // "nameserver" for all other names, and for these if the first two are missing. Only the others may belong to a node, so
-    // public servers are asked for them through the stand-in group. The first two get the profile's servers.
-    // "nameserver-policy" comes before "nameserver", so it keeps only local names and servers.
-    static void have_nodes_ask(Mapping& dns, Mapping const& left) {
-        auto const local = local_policy(dns, left);
-        auto const direct = direct_servers(dns);
-        dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
-                                       fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
-        dns.set("nameserver-policy", local);
-        dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
-        if (list_in(dns["direct-nameserver"]).empty()) {
-            dns.set("direct-nameserver", direct);
-            dns.set("direct-nameserver-follow-policy", true);
-        }
-        if (list_in(dns["proxy-server-nameserver"]).empty()) {
-            dns.set("proxy-server-nameserver", direct);
-            dns.set("proxy-server-nameserver-policy", left);
-        }
-    }
+// Names
 
-    static Mapping local_policy(Mapping const& dns, Mapping const& left) {
-        auto const own_for_direct = list_in(dns["direct-nameserver"]);
-        Value for_local_names = own_for_direct.empty() ? usual_servers(dns) : own_for_direct;
+// Lost names stand in lists, as in "fake-ip-filter", or are keys, as in "nameserver-policy".
+Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
+    for (auto [_, setting] : section.edit()) {
+        if (auto* names = setting.edit_untagged().list()) std::erase_if(names->edit(), is_lost);
+        if (!setting.untagged().mapping()) continue;
         Mapping kept;
-        for (auto const& [key, servers] : mapping_in(dns["nameserver-policy"])) {
-            auto const names = ascii_lower(text_in(key));
-            bool const has_local_servers = std::ranges::all_of(servers_in(servers), is_local_server);
-            bool const is_local = !names.contains(',') && has_local_ending(names);
-            if (left.contains(key) && (has_local_servers || is_local)) kept.set(key, servers);
-            // Lists such as "geosite:private", also lost ones
-            if (has_local_servers && names.contains(':')) for_local_names = servers;
-        }
-        Mapping policy;
-        for (auto const& name : local_names()) policy.set(name, for_local_names);
-        // Later, since the core takes the last of equal names.
-        for (auto const& [names, servers] : kept) policy.set(names, servers);
-        return policy;
+        for (auto const& [name, value] : mapping_in(setting))
+            if (!is_lost(name)) kept.set(name, value);
+        setting = kept;
     }
+    return section;
+}
 
-    // "10.0.0.1", "udp://[fd00::1]:53" or "system"
-    static bool is_local_server(Value const& server) {
-        auto text = text_in(server);
-        if (text == "system" || text.starts_with("dhcp:")) return true;
-        if (auto const end = text.find("://"); end != text.npos) text.remove_prefix(end + 3);
-        text = text.substr(0, text.find_first_of("/#"));
-        auto const address = SocketAddress::parse(text);
-        auto const ip = address ? address->ip : IpAddress::parse(without_brackets(text));
-        return ip && is_local_address(*ip);
+// "system", "10.0.0.1" or "tls://10.0.0.1:853#DIRECT"
+bool is_local_server(Value const& server) {
+    auto const text = text_in(server);
+    auto const scheme = text.find("://");
+    auto const host = text.substr(scheme == text.npos ? 0 : scheme + 3);
+    auto const ip = IpAddress::parse(host.substr(0, host.find_first_of(":/#")));
+    return text == "system" || text.starts_with("dhcp:") || (ip && is_local_address(*ip));
+}
+
+// The settings for names stay if none of their entries is lost: the profile decides who is asked.
+// Else nodes have to ask, since a lost entry may have said so. The core asks "proxy-server-nameserver" for nodes,
+// "direct-nameserver" for sites that it connects directly, and "nameserver" for all other names. Only these may belong to a node,
+// so the stand-in group asks public servers for them. "nameserver-policy" comes before, and keeps only local names and servers.
+Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
+    auto dns = without_lost_names(whole, is_lost);
+    // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
+    auto const& filter = whole["fallback-filter"].untagged();
+    std::string needed = filter["geoip"] == false ? "" : "geoip:cn,";
+    if (!list_in(filter["geosite"]).empty()) needed += "geosite:cn";
+    if (!list_in(whole["fallback"]).empty() && is_lost(needed)) dns.remove_in_order("fallback");
+    if (dns == whole || !has_nodes) return dns;
+
+    auto usual = list_in(dns["nameserver"]);
+    if (usual.empty())
+        usual = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // as the core does
+    Mapping policy{{local_names, usual}};
+    for (auto const& [key, given] : mapping_in(whole["nameserver-policy"])) {
+        auto const servers = given.untagged().list() ? list_in(given) : List::of(given);
+        // A lost list with servers in the local network is "geosite:private", for example.
+        if (std::ranges::all_of(servers, is_local_server))
+            policy.set(is_lost(key) ? local_names : key, given);
+        // Domestic servers, which answer where others are blocked. Those for other lists may know only the names in them.
+        auto const names = ascii_lower(text_in(key));
+        if (is_lost(key) && names.contains("cn") && !names.contains('!'))
+            for (auto const& server : servers) usual.append(server);
     }
-
-    static List direct_servers(Mapping const& dns) {
-        auto servers = list_in(dns["proxy-server-nameserver"]);
-        // Then the profile may reach its others only through a node.
-        if (core_boolean(dns["respect-rules"]).value_or(false)) return servers;
-        for (auto const& server : usual_servers(dns)) servers.append(server);
-        // Servers for other lists may know only the names in these.
-        for (auto const& [names, more] : mapping_in(dns["nameserver-policy"]))
-            if (auto const list = ascii_lower(text_in(names));
-                list.starts_with("geosite:") && list.contains("cn") && !list.contains('!'))
-                for (auto const& server : servers_in(more)) servers.append(server);
-        return servers;
+    if (list_in(dns["proxy-server-nameserver"]).empty()) {
+        dns.set("proxy-server-nameserver", usual);
+        dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
     }
-
-    static List usual_servers(Mapping const& dns) {
-        auto const servers = list_in(dns["nameserver"]);
-        return servers.empty() ? List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853") : servers;
+    if (list_in(dns["direct-nameserver"]).empty()) {
+        dns.set("direct-nameserver", dns["proxy-server-nameserver"]);
+        dns.set("direct-nameserver-follow-policy", true);
     }
-
-    // Has only nodes, so no choice of the user makes it connect directly. The program has it use the node that is chosen in
-    // other groups (core/selection/chosen_nodes.h). By itself, it passes over nodes that don't answer: the first one in a
-    // subscription is often only a notice, such as "expires 2027-01-01".
-    void add_stand_in() {
-        // A node on this machine is a program, which may connect directly: some only disguise the traffic to certain sites. It
-        // is used if there are no others, as is a VPN's interface. The core connects directly until lists have loaded.
-        List nodes;
-        Text last_resort = mapping_in(whole_["proxy-providers"]).empty() ? "REJECT" : "COMPATIBLE";
-        for (auto const& node : list_in(whole_["proxies"])) {
-            auto const name = core_name_of(node);
-            if (!name) continue;
-            auto const server = text_in(node.untagged()["server"]);
-            bool const is_local = server == "localhost" || server == "::1" || server.starts_with("127.");
-            if (is_local || has_own_interface(node))
-                last_resort = *name;
-            else
-                nodes.append(*name);
-        }
-        if (nodes.empty()) nodes.append("REJECT");  // the core wants a member; "exclude-type" takes it out
-        auto groups = list_in(whole_["proxy-groups"]);
-        // A profile that was copied from the core's configuration has one, too.
-        std::erase_if(groups.edit(),
-                      [](Value const& group) { return text_in(group.untagged()["name"]) == stand_in_name; });
-        groups.append(Mapping{{"name", stand_in_name},
-                              {"type", "url-test"},
-                              {"hidden", true},
-                              {"proxies", nodes},
-                              {"include-all-providers", true},
-                              {"exclude-type", fmt::format("{}", fmt::join(node_types_without_server, "|"))},
-                              {"url", "http://www.gstatic.com/generate_204"},
-                              {"interval", 300},
-                              {"empty-fallback", last_resort}});
-        config_.set("proxy-groups", groups);
-    }
-
-    Mapping& config_;
-    Mapping const whole_ = config_;
-    std::set<std::string_view> const& missing_;
-    bool const has_nodes_ = has_nodes(whole_);
-    std::set<std::string> left_out_;
-    NameMap<bool> lost_sets_;
-    bool sub_rules_are_lost_ = false;
-};
+    dns.set("nameserver-policy", policy);
+    dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
+                                   fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
+    for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
+    return dns;
+}
 
 }  // namespace
 
@@ -284,8 +159,48 @@ bool is_stand_in_group(std::string_view name) { return name == stand_in_name; }
 
 std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
                                          ListsWithoutGeoData const& lists) {
-    return missing.empty() && lists.empty() ? std::set<std::string>()
-                                            : GeoDataRemoval(config, missing).run(lists);
+    if (missing.empty() && lists.empty()) return {};
+    std::set<std::string> left_out;
+    std::set<std::string_view> lost_sets;
+    IsLost const is_lost = [&](Value const& rule_or_name) {
+        bool lacks_data = false;
+        for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
+            auto const file = geo_data::file_for(type, value, config);
+            if (missing.contains(file)) left_out.emplace(file);
+            // Sub-rules may lack some of their rules.
+            lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value)) ||
+                          type == "sub-rule";
+        });
+        return lacks_data;
+    };
+
+    auto left = config;
+    auto sets = mapping_in(config["rule-providers"]);
+    for (auto const& [name, files] : lists) {
+        lost_sets.insert(as_condition_value(name));
+        left_out.insert(files.begin(), files.end());
+        // At a start, the core would look for what each line names.
+        if (auto* set = sets.edit(name); set && set->edit_untagged().mapping())
+            set->edit_untagged().mapping()->set("payload", List());
+    }
+    if (!sets.empty()) left.set("rule-providers", sets);
+
+    auto sub_rules = mapping_in(config["sub-rules"]);
+    for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules), is_lost);
+    if (!sub_rules.empty()) left.set("sub-rules", sub_rules);
+    if (auto* rules = left.edit("rules")) *rules = without_lost_rules(list_in(*rules), is_lost);
+
+    if (auto* sniffer = left.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
+    if (auto* dns = left.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes(config), is_lost);
+
+    auto groups = list_in(config["proxy-groups"]);
+    // A profile that was copied from the core's configuration has one, too.
+    std::erase_if(groups.edit(), [](Value const& old) { return old.untagged()["name"] == stand_in_name; });
+    groups.append(stand_in_group(list_in(config["proxies"])));
+    left.set("proxy-groups", groups);
+
+    if (!left_out.empty()) config = left;
+    return left_out;
 }
 
 }  // namespace tolmo

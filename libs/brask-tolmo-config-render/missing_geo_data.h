@@ -3,15 +3,15 @@
 //
 //     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
 //
-// Nothing may connect directly that the profile sends through a node. So the rules count up to the first lost one. From
-// there on, local addresses are reached directly, and all else through the stand-in group. It has only nodes.
-// If all of these are in lists that have yet to load, the core connects it directly until then, and so gets the lists.
-// Passed over is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node. Lost entries of the sniffer and
-// of "fake-ip-filter" cost no rules, though another rule of the profile may then meet a connection.
+// Nothing may connect directly that the profile sends through a node, whatever the user chooses meanwhile. So:
+// - The rules count up to the first lost one. Behind it, the local network is reached directly, and all else through the
+//   stand-in group, which has only nodes. Just passed over are lost rules like "GEOSITE,cn,DIRECT", which can't lead to one.
+// - The settings for names ("dns") stay while none of their entries is lost: the profile decides who is asked. Else the
+//   stand-in group asks public servers. The profile's are only asked for nodes, for sites that are connected directly, and for
+//   local names.
 //
-// While no entry of the settings for names ("dns") is lost, they stay: the profile decides who is asked. Else the stand-in
-// group asks public servers. Asked for directly are only names for which the profile has servers in the local network, those of
-// nodes, and those of sites that are connected directly.
+// A profile without any nodes connects directly then, as ever. So does one whose nodes are all in lists that have yet to load:
+// else it couldn't load them. Lost entries of the sniffer cost no rules, though another rule may then meet a connection.
 #pragma once
 
 #include <map>

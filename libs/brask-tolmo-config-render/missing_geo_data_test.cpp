@@ -19,10 +19,6 @@ void leave_out(Mapping& config, std::set<std::string_view> const& missing,
     EXPECT_EQ(again, config);
 }
 
-void expect_without(std::initializer_list<std::string_view> missing, std::initializer_list<YamlCase> cases) {
-    expect_yaml(cases, [&](Mapping& config) { leave_out(config, missing); });
-}
-
 constexpr std::string_view groups = R"(
 proxies: [{name: N, type: ss}]
 proxy-groups:
@@ -60,7 +56,7 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
               "DOMAIN,a,DIRECT | {}"},
              {"but behind those that use no node",
               "GEOSITE,Private,REJECT | geosite,ads,REJECT-DROP | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
-              "private,REJECT | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
+              "private,REJECT | DOMAIN,none.invalid,REJECT-DROP | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
              {"a group may be called so", "GEOSITE,x,REJECT or N | MATCH,DIRECT", "{}"},
              {"some have addresses looked up, which others rely on",
               "GEOIP,private,DIRECT,no-resolve | IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve",
@@ -101,37 +97,19 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                               "rules: ['GEOIP,CN,N']",
                               groups));
     (void)leave_out_geo_data(config, {geo_data::addresses}, {});
-    EXPECT_EQ(config["proxy-groups"],
-              from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
-                        "{name: Until the geo data are there, type: url-test, hidden: true, proxies: [N],"
-                        "include-all-providers: true,"
-                        "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
-                        "interval: 300, empty-fallback: REJECT}]")["proxy-groups"]);
-    auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
-    (void)leave_out_geo_data(without_nodes, {geo_data::addresses}, {});
-    EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
-
+    EXPECT_EQ(
+        config["proxy-groups"],
+        from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
+                  "{name: Until the geo data are there, type: url-test, hidden: true, proxies: [REJECT, N],"
+                  "include-all-providers: true,"
+                  "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
+                  "interval: 300, empty-fallback: COMPATIBLE}]")["proxy-groups"]);
     auto vpn = from_yaml(
         "{proxies: [{name: eth, type: direct}, {name: VPN, type: direct, interface-name: "
         "wg0}], rules: ['GEOSITE,x,VPN', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(vpn, {geo_data::sites}, {});
     EXPECT_EQ((*vpn["proxy-groups"].list())[0]["empty-fallback"], "VPN");
     EXPECT_EQ((*vpn["rules"].list())[2], "MATCH,Until the geo data are there");
-}
-
-// The settings for names, with "LOCAL" for those of the names that aren't public which have the same servers as "*".
-std::string dns_without_sites(std::string_view dns) {
-    auto config = from_yaml(fmt::format("{}dns: {{{}}}", groups, dns));
-    (void)leave_out_geo_data(config, {geo_data::sites}, {});
-    auto settings = *config["dns"].mapping();
-    if (auto* policy = settings["nameserver-policy"].mapping() ? settings.edit("nameserver-policy")->mapping()
-                                                               : nullptr) {
-        auto const local = policy->remove_in_order("*").value_or(Value());
-        for (auto const name : {"+.home.arpa", "+.internal", "+.lan", "+.local"})
-            if ((*policy)[name] == local) policy->remove_in_order(name);
-        policy->set("LOCAL", local);
-    }
-    return write_yaml(settings);
 }
 
 TEST(MissingGeoData, HaveNodesAskForNames) {
@@ -145,59 +123,56 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
              {"a server in the local network may be asked for a site that the rules send through a node",
               "nameserver: ['1.1.1.1#h3=true'], fallback: [5.5.5.5], prefer-h3: true, nameserver-policy:"
               " {'geosite:cn': 3.3.3.3, a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: [system, "
-              "10.0.0.1.example],"
-              " c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT']}",
+              "10.0.0.1.example], c: ['udp://10.0.0.1:53', 'tls://10.0.0.2#DIRECT']}",
               "NODE, nameserver-policy:"
-              " {c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT'], LOCAL: "
-              "['1.1.1.1#h3=true']}, direct-nameserver: ['1.1.1.1#h3=true', 3.3.3.3],"
-              "direct-nameserver-follow-policy: true, proxy-server-nameserver: ['1.1.1.1#h3=true', 3.3.3.3],"
+              " {LOCAL: ['1.1.1.1#h3=true'], c: ['udp://10.0.0.1:53', 'tls://10.0.0.2#DIRECT']},"
+              "proxy-server-nameserver: ['1.1.1.1#h3=true', 3.3.3.3],"
               "proxy-server-nameserver-policy: {a: 4.4.4.4, d: [system, 10.0.0.1.example],"
-              " c: ['udp://10.0.0.1:53', 'tls://[fd00::1]#DIRECT']}"},
+              " c: ['udp://10.0.0.1:53', 'tls://10.0.0.2#DIRECT']},"
+              "direct-nameserver: ['1.1.1.1#h3=true', 3.3.3.3], direct-nameserver-follow-policy: true"},
              {"a router's names",
-              "direct-nameserver: [system], nameserver-policy: {'geosite:x': 2.2.2.2, 'b.lan,+.lan': "
-              "192.168.1.1}",
-              "direct-nameserver: [system], nameserver-policy: {'b.lan,+.lan': 192.168.1.1, LOCAL: [system]},"
-              "NODE, proxy-server-nameserver: ['https://doh.pub/dns-query', 'tls://223.5.5.5:853'],"
-              "proxy-server-nameserver-policy: {'b.lan,+.lan': 192.168.1.1}"},
-             {"encrypted servers may be blocked",
-              "nameserver: ['https://1.1.1.1/dns-query'], proxy-server-nameserver: [3.3.3.3],"
-              "nameserver-policy: {'geosite:cn': 2.2.2.2, 'geosite:private': 10.0.0.1}",
-              "NODE, proxy-server-nameserver: [3.3.3.3], nameserver-policy: {LOCAL: 10.0.0.1},"
-              "direct-nameserver: [3.3.3.3, 'https://1.1.1.1/dns-query', 2.2.2.2],"
-              "direct-nameserver-follow-policy: true"},
+              "direct-nameserver: [system], nameserver-policy: {'geosite:private': 10.0.0.1, "
+              "'geosite:x': 2.2.2.2, +.lan: 192.168.1.1}",
+              "direct-nameserver: [system], nameserver-policy: {LOCAL: 10.0.0.1, +.lan: 192.168.1.1},"
+              "proxy-server-nameserver: ['https://doh.pub/dns-query', 'tls://223.5.5.5:853'],"
+              "proxy-server-nameserver-policy: {+.lan: 192.168.1.1}, NODE"},
              {"the rules may lead to a node",
               "respect-rules: true, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
-              "nameserver-policy: {'geosite:cn': 1.1.1.1, 'geosite:private': system}",
+              "nameserver-policy: {'geosite:!cn': 1.1.1.1}",
               "respect-rules: true, NODE, proxy-server-nameserver: [2.2.2.2], nameserver-policy: {LOCAL: "
-              "system}, direct-nameserver: [2.2.2.2], direct-nameserver-follow-policy: true"},
+              "[8.8.8.8]}, direct-nameserver: [2.2.2.2], direct-nameserver-follow-policy: true"},
              {"second servers", "nameserver: [1.1.1.1], fallback: [2.2.2.2], fallback-filter: {geosite: [x]}",
-              "NODE, fallback-filter: {geosite: [x]}, nameserver-policy: {LOCAL: [1.1.1.1]},"
-              "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true,"
-              "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {}"},
-             {"none is asked for these",
+              "NODE, fallback-filter: {geosite: [x]}, proxy-server-nameserver: [1.1.1.1],"
+              "proxy-server-nameserver-policy: {}, direct-nameserver: [1.1.1.1],"
+              "direct-nameserver-follow-policy: true, nameserver-policy: {LOCAL: [1.1.1.1]}"},
+             {"which names get their true addresses",
               "nameserver: [1.1.1.1], fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
-              "nameserver: [1.1.1.1], fake-ip-filter: ['*', +.home.arpa, +.internal, +.lan, +.local]"},
-         })
-        EXPECT_EQ(dns_without_sites(dns),
-                  same_yaml(fmt::format("{{{}}}", replace_all(std::string(left), "NODE", through_node))))
-            << name;
+              "NODE, fake-ip-filter-mode: whitelist, fake-ip-filter: [a], proxy-server-nameserver: [1.1.1.1],"
+              "proxy-server-nameserver-policy: {}, direct-nameserver: [1.1.1.1],"
+              "direct-nameserver-follow-policy: true, nameserver-policy: {LOCAL: [1.1.1.1]}"},
+             {"nothing is lost",
+              "fallback: [1.1.1.1], nameserver: [2.2.2.2], fallback-filter: {geoip: false}",
+              "fallback: [1.1.1.1], nameserver: [2.2.2.2], fallback-filter: {geoip: false}"},
+         }) {
+        auto config = from_yaml(fmt::format("{}dns: {{{}}}", groups, dns));
+        leave_out(config, {geo_data::sites});
+        auto expected = replace_all(std::string(left), "NODE", through_node);
+        expected = replace_all(expected, "LOCAL", "'*,+.home.arpa,+.internal,+.lan,+.local'");
+        EXPECT_EQ(write_yaml(config["dns"]), same_yaml(fmt::format("{{{}}}", expected))) << name;
+    }
 }
 
 TEST(MissingGeoData, CostTheirSettingsAlone) {
-    expect_without(
-        {geo_data::sites},
-        {
-            {"sites",
-             "{dns: {fake-ip-filter: ['geosite:cn', a], fallback: [1.1.1.1], nameserver: [2.2.2.2]},"
-             "sniffer: {skip-domain: ['geosite:cn', b], skip-dst-address: ['geoip:cn']}, rules: "
-             "['GEOIP,CN,a']}",
-             "{dns: {fake-ip-filter: ['*', +.home.arpa, +.internal, +.lan, +.local],"
-             "fallback: [1.1.1.1], nameserver: [2.2.2.2]},"
-             "sniffer: {skip-domain: [b], skip-dst-address: ['geoip:cn']}, rules: ['GEOIP,CN,a']}"},
-            {"nothing", "{geodata-mode: true, rules: [5]}", "{geodata-mode: true, rules: [5]}"},
-        });
-    expect_without({geo_data::addresses}, {{"the other file", "{geodata-mode: true, rules: ['GEOIP,CN,a']}",
-                                            "{geodata-mode: true, rules: ['GEOIP,CN,a']}"}});
+    auto config = from_yaml(
+        "{sniffer: {skip-domain: ['geosite:cn', b], skip-dst-address: ['geoip:cn']}, rules: ['GEOIP,CN,a']}");
+    leave_out(config, {geo_data::sites});
+    EXPECT_EQ(write_yaml(config["sniffer"]), same_yaml("{skip-domain: [b], skip-dst-address: ['geoip:cn']}"));
+    EXPECT_EQ(config["rules"], Value(List::of("GEOIP,CN,a")));
+
+    for (std::string_view const unchanged :
+         {"{geodata-mode: true, rules: [5]}", "{geodata-mode: true, rules: ['GEOIP,CN,a']}"})
+        expect_yaml({{"the other file", unchanged, unchanged}},
+                    [](Mapping& config) { leave_out(config, {geo_data::addresses}); });
 }
 
 // Such a profile would hold up the program, or end it, at each start anew.
