@@ -40,23 +40,22 @@ Value rule_without_data(Rule const& rule) {
 
 // Keeps the rules up to the first lost one that may have led to a node. They decide first, so they do what they always did.
 // Four others take the place of the rest: these connect only the local network directly.
-List without_lost_rules(List const& rules, IsLost const& is_lost) {
+List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost) {
     List kept;
     bool is_ended = false;
     for (auto const& line : rules) {
         // Also behind the end, to find each file that is needed.
         auto const left = is_lost(line) ? rule_without_data(parse_rule(text_in(line))) : line;
-        is_ended |= left.is_null();
-        if (!is_ended) kept.append(left);
+        is_ended |= has_nodes && left.is_null();
+        if (!is_ended && !left.is_null()) kept.append(left);
     }
     if (!is_ended) return kept;
     kept.append("GEOIP,LAN,DIRECT,no-resolve");
-    // A server elsewhere can have such a name too, but then its address is often known.
-    kept.append(fmt::format(
-        "AND,(({}),(NOT,((IP-CIDR,0.0.0.0/0,no-resolve))),(NOT,((IP-CIDR,::/0,no-resolve)))),DIRECT",
-        is_local_name));
+    // Servers elsewhere can have such names, too, so the core looks up the addresses of these.
+    kept.append(fmt::format("AND,(({}),(GEOIP,LAN)),DIRECT", is_local_name));
     kept.append(fmt::format("MATCH,{}", stand_in_name));
-    kept.append("MATCH,REJECT");  // for UDP, if the node carries none: the core would connect it directly
+    // For UDP, the core passes over a node that carries none, and would connect directly if no rule were left.
+    kept.append("MATCH,REJECT");
     return kept;
 }
 
@@ -64,9 +63,9 @@ List without_lost_rules(List const& rules, IsLost const& is_lost) {
 // groups (core/selection/chosen_nodes.h). By itself, it passes over nodes that don't answer: the first one in a subscription
 // is often only a notice, such as "expires 2027-01-01".
 Mapping stand_in_group(List const& proxies) {
-    auto nodes = List::of("REJECT");  // the core wants a member; "exclude-type" takes this one out
-    // Used without any nodes: a direct connection, since the core also loads its lists of nodes through here. A VPN's interface
-    // or a program on this machine comes first. It's no node, since it may connect directly, too.
+    List nodes;
+    // Used while there are no nodes. COMPATIBLE is a direct connection: the core may load its lists of nodes through here. A
+    // program on this machine or a VPN's interface comes before it, but isn't among the nodes, since it may connect directly.
     Text last_resort = "COMPATIBLE";
     for (auto const& node : proxies) {
         auto const name = core_name_of(node).value_or("");
@@ -76,6 +75,7 @@ Mapping stand_in_group(List const& proxies) {
         else
             nodes.append(name);
     }
+    if (nodes.empty()) nodes.append("REJECT");  // the core wants a member; "exclude-type" takes this one out
     return {{"name", stand_in_name},
             {"type", "url-test"},
             {"hidden", true},
@@ -102,19 +102,10 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
     return section;
 }
 
-// "system", "10.0.0.1" or "tls://10.0.0.1:853#DIRECT"
-bool is_local_server(Value const& server) {
-    auto const text = text_in(server);
-    auto const scheme = text.find("://");
-    auto const host = text.substr(scheme == text.npos ? 0 : scheme + 3);
-    auto const ip = IpAddress::parse(host.substr(0, host.find_first_of(":/#")));
-    return text == "system" || text.starts_with("dhcp:") || (ip && is_local_address(*ip));
-}
-
-// The settings for names stay if none of their entries is lost: the profile decides who is asked.
-// Else nodes have to ask, since a lost entry may have said so. The core asks "proxy-server-nameserver" for nodes,
-// "direct-nameserver" for sites that it connects directly, and "nameserver" for all other names. Only these may belong to a node,
-// so the stand-in group asks public servers for them. "nameserver-policy" comes before, and keeps only local names and servers.
+// The settings for names stay if none of their entries is lost: the profile decides who is asked. Else nodes have to ask, since
+// a lost entry may have said so. The core asks "proxy-server-nameserver" for nodes, "direct-nameserver" for sites that it
+// connects directly, and "nameserver" for all other names. Only these may belong to a node, so the stand-in group asks public
+// servers for them. Before them come the entries of "nameserver-policy". Like the rules, these count up to the first lost one.
 Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     auto dns = without_lost_names(whole, is_lost);
     // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
@@ -128,15 +119,16 @@ Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     if (usual.empty())
         usual = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // as the core does
     Mapping policy{{local_names, usual}};
-    for (auto const& [key, given] : mapping_in(whole["nameserver-policy"])) {
-        auto const servers = given.untagged().list() ? list_in(given) : List::of(given);
-        // A lost list with servers in the local network is "geosite:private", for example.
-        if (std::ranges::all_of(servers, is_local_server))
-            policy.set(is_lost(key) ? local_names : key, given);
-        // Domestic servers, which answer where others are blocked. Those for other lists may know only the names in them.
+    bool is_ended = false;
+    for (auto const& [key, servers] : mapping_in(whole["nameserver-policy"])) {
         auto const names = ascii_lower(text_in(key));
+        is_ended |= is_lost(key);
+        if (names.contains("private") || has_local_ending(names)) policy.set(local_names, servers);
+        if (!is_ended) policy.set(key, servers);
+        // Domestic servers, which answer where others are blocked. Those for other lists may know only the names in them.
         if (is_lost(key) && names.contains("cn") && !names.contains('!'))
-            for (auto const& server : servers) usual.append(server);
+            for (auto const& server : servers.list() ? *servers.list() : List::of(servers))
+                usual.append(server);
     }
     if (list_in(dns["proxy-server-nameserver"]).empty()) {
         dns.set("proxy-server-nameserver", usual);
@@ -185,19 +177,20 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     }
     if (!sets.empty()) left.set("rule-providers", sets);
 
+    bool const has_nodes = tolmo::has_nodes(config);
     auto sub_rules = mapping_in(config["sub-rules"]);
-    for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules), is_lost);
+    for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules), has_nodes, is_lost);
     if (!sub_rules.empty()) left.set("sub-rules", sub_rules);
-    if (auto* rules = left.edit("rules")) *rules = without_lost_rules(list_in(*rules), is_lost);
+    if (auto* rules = left.edit("rules")) *rules = without_lost_rules(list_in(*rules), has_nodes, is_lost);
 
     if (auto* sniffer = left.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
-    if (auto* dns = left.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes(config), is_lost);
+    if (auto* dns = left.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes, is_lost);
 
     auto groups = list_in(config["proxy-groups"]);
     // A profile that was copied from the core's configuration has one, too.
     std::erase_if(groups.edit(), [](Value const& old) { return old.untagged()["name"] == stand_in_name; });
     groups.append(stand_in_group(list_in(config["proxies"])));
-    left.set("proxy-groups", groups);
+    if (has_nodes) left.set("proxy-groups", groups);
 
     if (!left_out.empty()) config = left;
     return left_out;

@@ -1,17 +1,17 @@
 // Without its geo data, such as the list of a country's sites, a rule finds nothing, or the core refuses the configuration.
-// This leaves out what needs one of the missing files.
+// This leaves out what is lost, which means that it needs one of the missing files.
 //
 //     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
 //
 // Nothing may connect directly that the profile sends through a node, whatever the user chooses meanwhile. So:
 // - The rules count up to the first lost one. Behind it, the local network is reached directly, and all else through the
 //   stand-in group, which has only nodes. Just passed over are lost rules like "GEOSITE,cn,DIRECT", which can't lead to one.
-// - The settings for names ("dns") stay while none of their entries is lost: the profile decides who is asked. Else the
-//   stand-in group asks public servers. The profile's are only asked for nodes, for sites that are connected directly, and for
-//   local names.
+// - The settings for names ("dns") stay while none of their entries is lost: the profile decides who is asked. Else they count
+//   up to the first lost entry, too, and behind it the stand-in group asks public servers. Asked for directly are only nodes,
+//   sites that are connected directly, and local names.
 //
-// A profile without any nodes connects directly then, as ever. So does one whose nodes are all in lists that have yet to load:
-// else it couldn't load them. Lost entries of the sniffer cost no rules, though another rule may then meet a connection.
+// There are two exceptions. A profile whose nodes are all in lists connects directly until these have loaded, since the core
+// couldn't load them otherwise. And lost entries of the sniffer cost no rules, though another rule may then meet a connection.
 #pragma once
 
 #include <map>

@@ -36,7 +36,7 @@ std::string without_geo_data(std::string_view rules, ListsWithoutGeoData const& 
     for (auto const& rule : *config["rules"].list()) {
         auto const text = rule.text()->view();
         if (text.contains("DOMAIN-REGEX,(^[^.]+|"))
-            kept.push_back(fmt::format("{}private{}", text.contains("NOT,((IP-CIDR") ? "unresolved " : "",
+            kept.push_back(fmt::format("{}private{}", text.contains("(GEOIP,LAN)") ? "resolved " : "",
                                        text.substr(text.rfind(','))));
         else
             kept.emplace_back(text == "MATCH,Until the geo data are there" ? "rest" : text);
@@ -45,7 +45,7 @@ std::string without_geo_data(std::string_view rules, ListsWithoutGeoData const& 
 }
 
 constexpr std::string_view end =
-    "GEOIP,LAN,DIRECT,no-resolve | unresolved private,DIRECT | rest | MATCH,REJECT";
+    "GEOIP,LAN,DIRECT,no-resolve | resolved private,DIRECT | rest | MATCH,REJECT";
 
 TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
     struct Case {
@@ -97,13 +97,16 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                               "rules: ['GEOIP,CN,N']",
                               groups));
     (void)leave_out_geo_data(config, {geo_data::addresses}, {});
-    EXPECT_EQ(
-        config["proxy-groups"],
-        from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
-                  "{name: Until the geo data are there, type: url-test, hidden: true, proxies: [REJECT, N],"
-                  "include-all-providers: true,"
-                  "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
-                  "interval: 300, empty-fallback: COMPATIBLE}]")["proxy-groups"]);
+    EXPECT_EQ(config["proxy-groups"],
+              from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
+                        "{name: Until the geo data are there, type: url-test, hidden: true, proxies: [N],"
+                        "include-all-providers: true,"
+                        "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
+                        "interval: 300, empty-fallback: COMPATIBLE}]")["proxy-groups"]);
+    auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
+    (void)leave_out_geo_data(without_nodes, {geo_data::addresses}, {});
+    EXPECT_EQ(without_nodes, from_yaml("{proxies: [], rules: ['MATCH,DIRECT']}"));
+
     auto vpn = from_yaml(
         "{proxies: [{name: eth, type: direct}, {name: VPN, type: direct, interface-name: "
         "wg0}], rules: ['GEOSITE,x,VPN', 'MATCH,DIRECT']}");
@@ -120,20 +123,16 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
         std::string_view name, dns, left;
     };
     for (auto const& [name, dns, left] : std::initializer_list<Case>{
-             {"a server in the local network may be asked for a site that the rules send through a node",
+             {"entries behind a lost one could be for a site that it is about",
               "nameserver: ['1.1.1.1#h3=true'], fallback: [5.5.5.5], prefer-h3: true, nameserver-policy:"
-              " {'geosite:cn': 3.3.3.3, a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: [system, "
-              "10.0.0.1.example], c: ['udp://10.0.0.1:53', 'tls://10.0.0.2#DIRECT']}",
-              "NODE, nameserver-policy:"
-              " {LOCAL: ['1.1.1.1#h3=true'], c: ['udp://10.0.0.1:53', 'tls://10.0.0.2#DIRECT']},"
+              " {a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', +.example: 10.0.0.1, 'geosite:cn': 3.3.3.3}",
+              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#h3=true'], a: 4.4.4.4},"
               "proxy-server-nameserver: ['1.1.1.1#h3=true', 3.3.3.3],"
-              "proxy-server-nameserver-policy: {a: 4.4.4.4, d: [system, 10.0.0.1.example],"
-              " c: ['udp://10.0.0.1:53', 'tls://10.0.0.2#DIRECT']},"
+              "proxy-server-nameserver-policy: {a: 4.4.4.4, +.example: 10.0.0.1},"
               "direct-nameserver: ['1.1.1.1#h3=true', 3.3.3.3], direct-nameserver-follow-policy: true"},
              {"a router's names",
-              "direct-nameserver: [system], nameserver-policy: {'geosite:private': 10.0.0.1, "
-              "'geosite:x': 2.2.2.2, +.lan: 192.168.1.1}",
-              "direct-nameserver: [system], nameserver-policy: {LOCAL: 10.0.0.1, +.lan: 192.168.1.1},"
+              "direct-nameserver: [system], nameserver-policy: {'geosite:x': 2.2.2.2, +.lan: 192.168.1.1}",
+              "direct-nameserver: [system], nameserver-policy: {LOCAL: 192.168.1.1},"
               "proxy-server-nameserver: ['https://doh.pub/dns-query', 'tls://223.5.5.5:853'],"
               "proxy-server-nameserver-policy: {+.lan: 192.168.1.1}, NODE"},
              {"the rules may lead to a node",
