@@ -105,9 +105,13 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
 // The settings for names stay if none of their entries is lost: the profile decides who is asked. Else nodes have to ask, since
 // a lost entry may have said so. The core asks "proxy-server-nameserver" for nodes, "direct-nameserver" for sites that it
 // connects directly, and "nameserver" for all other names. Only these may belong to a node, so the stand-in group asks public
-// servers for them. Before them come the entries of "nameserver-policy". Like the rules, these count up to the first lost one.
-Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
+// servers for them. Before them comes "nameserver-policy". If it has lost an entry, only its servers for local names stay.
+Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     auto dns = without_lost_names(whole, is_lost);
+    // Without a filter, all names get made-up addresses, so the core asks nobody before a program connects.
+    if (dns["fake-ip-filter"] != whole["fake-ip-filter"])
+        for (auto* settings : {&dns, &whole})
+            for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) settings->remove_in_order(key);
     // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
     auto const& filter = whole["fallback-filter"].untagged();
     std::string needed = filter["geoip"] == false ? "" : "geoip:cn,";
@@ -119,23 +123,23 @@ Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     if (usual.empty())
         usual = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // as the core does
     Mapping policy{{local_names, usual}};
-    bool is_ended = false;
+    bool const is_whole = dns["nameserver-policy"] == whole["nameserver-policy"];
     for (auto const& [key, servers] : mapping_in(whole["nameserver-policy"])) {
         auto const names = ascii_lower(text_in(key));
-        is_ended |= is_lost(key);
-        if (names.contains("private") || has_local_ending(names)) policy.set(local_names, servers);
-        if (!is_ended) policy.set(key, servers);
+        if (names.contains("private") || (names.starts_with("+.") && local_names.contains(names)))
+            policy.set(local_names, servers);
+        if (is_whole) policy.set(key, servers);
         // Domestic servers, which answer where others are blocked. Those for other lists may know only the names in them.
-        if (is_lost(key) && names.contains("cn") && !names.contains('!'))
-            for (auto const& server : servers.list() ? *servers.list() : List::of(servers))
-                usual.append(server);
+        if (!is_lost(key) || !names.contains("cn") || names.contains('!')) continue;
+        for (auto const& server : servers.list() ? *servers.list() : List::of(servers))
+            if (!text_in(server).starts_with("rcode:")) usual.append(server);
     }
     if (list_in(dns["proxy-server-nameserver"]).empty()) {
         dns.set("proxy-server-nameserver", usual);
         dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
     }
     if (list_in(dns["direct-nameserver"]).empty()) {
-        dns.set("direct-nameserver", dns["proxy-server-nameserver"]);
+        dns.set("direct-nameserver", dns["respect-rules"] == true ? dns["proxy-server-nameserver"] : usual);
         dns.set("direct-nameserver-follow-policy", true);
     }
     dns.set("nameserver-policy", policy);

@@ -123,12 +123,13 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
         std::string_view name, dns, left;
     };
     for (auto const& [name, dns, left] : std::initializer_list<Case>{
-             {"entries behind a lost one could be for a site that it is about",
+             {"an entry that is left could be for a site that a lost one was about",
               "nameserver: ['1.1.1.1#h3=true'], fallback: [5.5.5.5], prefer-h3: true, nameserver-policy:"
-              " {a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', +.example: 10.0.0.1, 'geosite:cn': 3.3.3.3}",
-              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#h3=true'], a: 4.4.4.4},"
+              " {+.example: 4.4.4.4, 'a.example,geosite:x': '2.2.2.2#N', 'geosite:cn': [3.3.3.3, "
+              "'rcode://success']}",
+              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#h3=true']},"
               "proxy-server-nameserver: ['1.1.1.1#h3=true', 3.3.3.3],"
-              "proxy-server-nameserver-policy: {a: 4.4.4.4, +.example: 10.0.0.1},"
+              "proxy-server-nameserver-policy: {+.example: 4.4.4.4},"
               "direct-nameserver: ['1.1.1.1#h3=true', 3.3.3.3], direct-nameserver-follow-policy: true"},
              {"a router's names",
               "direct-nameserver: [system], nameserver-policy: {'geosite:x': 2.2.2.2, +.lan: 192.168.1.1}",
@@ -140,18 +141,20 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "nameserver-policy: {'geosite:!cn': 1.1.1.1}",
               "respect-rules: true, NODE, proxy-server-nameserver: [2.2.2.2], nameserver-policy: {LOCAL: "
               "[8.8.8.8]}, direct-nameserver: [2.2.2.2], direct-nameserver-follow-policy: true"},
-             {"second servers", "nameserver: [1.1.1.1], fallback: [2.2.2.2], fallback-filter: {geosite: [x]}",
-              "NODE, fallback-filter: {geosite: [x]}, proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {}, direct-nameserver: [1.1.1.1],"
-              "direct-nameserver-follow-policy: true, nameserver-policy: {LOCAL: [1.1.1.1]}"},
-             {"which names get their true addresses",
+             {"second servers",
+              "nameserver: [1.1.1.1], fallback: [2.2.2.2], fallback-filter: {geosite: [x]}, "
+              "nameserver-policy: {a: 3.3.3.3}",
+              "NODE, fallback-filter: {geosite: [x]}, nameserver-policy: {LOCAL: [1.1.1.1], a: 3.3.3.3},"
+              "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {a: 3.3.3.3},"
+              "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
+             {"which names get true addresses",
               "nameserver: [1.1.1.1], fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
-              "NODE, fake-ip-filter-mode: whitelist, fake-ip-filter: [a], proxy-server-nameserver: [1.1.1.1],"
-              "proxy-server-nameserver-policy: {}, direct-nameserver: [1.1.1.1],"
-              "direct-nameserver-follow-policy: true, nameserver-policy: {LOCAL: [1.1.1.1]}"},
+              "nameserver: [1.1.1.1]"},
              {"nothing is lost",
-              "fallback: [1.1.1.1], nameserver: [2.2.2.2], fallback-filter: {geoip: false}",
-              "fallback: [1.1.1.1], nameserver: [2.2.2.2], fallback-filter: {geoip: false}"},
+              "fallback: [1.1.1.1], nameserver: [2.2.2.2], fallback-filter: {geoip: false}, fake-ip-filter: "
+              "[a]",
+              "fallback: [1.1.1.1], nameserver: [2.2.2.2], fallback-filter: {geoip: false}, fake-ip-filter: "
+              "[a]"},
          }) {
         auto config = from_yaml(fmt::format("{}dns: {{{}}}", groups, dns));
         leave_out(config, {geo_data::sites});
