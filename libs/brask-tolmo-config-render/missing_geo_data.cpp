@@ -15,8 +15,10 @@ namespace {
 
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
-// Names within home and company networks, for a rule and for the settings. The data call them "private".
-constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$)";
+// Names within home and company networks, which the data call "private": for a rule, and for the settings. Servers elsewhere can
+// have such names, too, so the rule has the core look up their addresses.
+constexpr std::string_view is_local_name =
+    R"(AND,((DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)))";
 constexpr std::string_view local_names = "*,+.home.arpa,+.internal,+.lan,+.local";
 
 // Whether a rule, or a name in the settings such as "geosite:cn", needs missing data.
@@ -30,12 +32,13 @@ using IsLost = std::function<bool(Value const&)>;
 Value rule_without_data(Rule const& rule) {
     if (rule.target != "DIRECT" && rule.target != "REJECT" && rule.target != "REJECT-DROP") return {};
     bool const is_private = ascii_lower(rule.payload) == "private";
-    std::string_view condition;
-    if (rule.type == "GEOSITE") condition = is_private ? is_local_name : "DOMAIN,none.invalid";
+    if (rule.type == "GEOSITE")
+        return fmt::format("{},{}", is_private ? is_local_name : "DOMAIN,none.invalid", rule.target);
     // Without "no-resolve", these have the addresses of all names looked up, and the rules behind them rely on that.
     if (rule.type == "GEOIP" || rule.type == "IP-ASN")
-        condition = is_private ? "GEOIP,LAN" : "IP-CIDR,255.255.255.255/32";
-    return condition.empty() ? Value() : fmt::format("{},{}{}", condition, rule.target, rule.options);
+        return fmt::format("{},{}{}", is_private ? "GEOIP,LAN" : "IP-CIDR,255.255.255.255/32", rule.target,
+                           rule.options);
+    return {};
 }
 
 // Keeps the rules up to the first lost one that may have led to a node. They decide first, so they do what they always did.
@@ -51,8 +54,7 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
     }
     if (!is_ended) return kept;
     kept.append("GEOIP,LAN,DIRECT,no-resolve");
-    // Servers elsewhere can have such names, too, so the core looks up the addresses of these.
-    kept.append(fmt::format("AND,(({}),(GEOIP,LAN)),DIRECT", is_local_name));
+    kept.append(fmt::format("{},DIRECT", is_local_name));
     kept.append(fmt::format("MATCH,{}", stand_in_name));
     // For UDP, the core passes over a node that carries none, and would connect directly if no rule were left.
     kept.append("MATCH,REJECT");
@@ -77,7 +79,7 @@ Mapping stand_in_group(List const& proxies) {
     }
     if (nodes.empty()) nodes.append("REJECT");  // the core wants a member; "exclude-type" takes this one out
     return {{"name", stand_in_name},
-            {"type", "url-test"},
+            {"type", "fallback"},
             {"hidden", true},
             {"proxies", nodes},
             {"include-all-providers", true},
@@ -158,14 +160,14 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     if (missing.empty() && lists.empty()) return {};
     std::set<std::string> left_out;
     std::set<std::string_view> lost_sets;
+    bool sub_rules_are_lost = false;
     IsLost const is_lost = [&](Value const& rule_or_name) {
         bool lacks_data = false;
         for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
             auto const file = geo_data::file_for(type, value, config);
             if (missing.contains(file)) left_out.emplace(file);
-            // Sub-rules may lack some of their rules.
             lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value)) ||
-                          type == "sub-rule";
+                          (type == "sub-rule" && sub_rules_are_lost);
         });
         return lacks_data;
     };
@@ -183,6 +185,8 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
 
     bool const has_nodes = tolmo::has_nodes(config);
     auto sub_rules = mapping_in(config["sub-rules"]);
+    for (auto const& [_, rules] : sub_rules)
+        sub_rules_are_lost |= std::ranges::count_if(list_in(rules), is_lost) > 0;
     for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules), has_nodes, is_lost);
     if (!sub_rules.empty()) left.set("sub-rules", sub_rules);
     if (auto* rules = left.edit("rules")) *rules = without_lost_rules(list_in(*rules), has_nodes, is_lost);

@@ -36,16 +36,14 @@ std::string without_geo_data(std::string_view rules, ListsWithoutGeoData const& 
     for (auto const& rule : *config["rules"].list()) {
         auto const text = rule.text()->view();
         if (text.contains("DOMAIN-REGEX,(^[^.]+|"))
-            kept.push_back(fmt::format("{}private{}", text.contains("(GEOIP,LAN)") ? "resolved " : "",
-                                       text.substr(text.rfind(','))));
+            kept.push_back(fmt::format("private{}", text.substr(text.rfind(','))));
         else
             kept.emplace_back(text == "MATCH,Until the geo data are there" ? "rest" : text);
     }
     return fmt::format("{}", fmt::join(kept, " | "));
 }
 
-constexpr std::string_view end =
-    "GEOIP,LAN,DIRECT,no-resolve | resolved private,DIRECT | rest | MATCH,REJECT";
+constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | private,DIRECT | rest | MATCH,REJECT";
 
 TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
     struct Case {
@@ -55,7 +53,8 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
              {"no rule counts behind a lost one", "DOMAIN,a,DIRECT | GEOSITE,x,Both | DOMAIN,b,DIRECT",
               "DOMAIN,a,DIRECT | {}"},
              {"but behind those that use no node",
-              "GEOSITE,Private,REJECT | geosite,ads,REJECT-DROP | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
+              "GEOSITE,Private,REJECT,no-resolve | geosite,ads,REJECT-DROP | DOMAIN-REGEX,(a,b),N | "
+              "MATCH,DIRECT",
               "private,REJECT | DOMAIN,none.invalid,REJECT-DROP | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
              {"a group may be called so", "GEOSITE,x,REJECT or N | MATCH,DIRECT", "{}"},
              {"some have addresses looked up, which others rely on",
@@ -99,7 +98,7 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
     (void)leave_out_geo_data(config, {geo_data::addresses}, {});
     EXPECT_EQ(config["proxy-groups"],
               from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
-                        "{name: Until the geo data are there, type: url-test, hidden: true, proxies: [N],"
+                        "{name: Until the geo data are there, type: fallback, hidden: true, proxies: [N],"
                         "include-all-providers: true,"
                         "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
                         "interval: 300, empty-fallback: COMPATIBLE}]")["proxy-groups"]);

@@ -7,7 +7,6 @@
 
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
-#include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-config-render/node_use.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
@@ -52,13 +51,11 @@ bool has_providers_to_load(Mapping const& runtime) {
     return longest_provider_load(runtime) > Duration::zero();
 }
 
-// A Fallback group drops the user's node during an outage, and the stand-in group follows the others.
+// A Fallback group drops the user's node during an outage. The one that stands in for missing geo data also follows others.
 bool has_group_to_follow(Mapping const& runtime) {
     auto const* groups = runtime["proxy-groups"].untagged().list();
     return groups && std::ranges::any_of(*groups, [](Value const& group) {
-               auto const* name = group.untagged()["name"].untagged().text();
-               return group.untagged()["type"].untagged() == Value("fallback") ||
-                      (name && is_stand_in_group(*name));
+               return group.untagged()["type"].untagged() == Value("fallback");
            });
 }
 
