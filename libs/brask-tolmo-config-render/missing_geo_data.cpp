@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
-// Names within home and company networks, which the data call "private": for a rule, and for the settings. Servers elsewhere can
+// Names within home and company networks, for a rule and for the settings. The data call them "private". Servers elsewhere can
 // have such names, too, so the rule has the core look up their addresses.
 constexpr std::string_view is_local_name =
     R"(AND,((DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)))";
@@ -104,16 +104,27 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
     return section;
 }
 
+// Adds those of lost lists of domestic sites, since they answer where others are blocked. The servers for other lists may know
+// only the names in them.
+List with_domestic_servers(List servers, Value const& policy, IsLost const& is_lost) {
+    for (auto const& [key, more] : mapping_in(policy)) {
+        auto const names = ascii_lower(text_in(key));
+        if (!is_lost(key) || !names.contains("cn") || names.contains('!')) continue;
+        for (auto const& server : more.list() ? *more.list() : List::of(more))
+            if (!text_in(server).starts_with("rcode:")) servers.append(server);
+    }
+    return servers;
+}
+
 // The settings for names stay if none of their entries is lost: the profile decides who is asked. Else nodes have to ask, since
 // a lost entry may have said so. The core asks "proxy-server-nameserver" for nodes, "direct-nameserver" for sites that it
 // connects directly, and "nameserver" for all other names. Only these may belong to a node, so the stand-in group asks public
 // servers for them. Before them comes "nameserver-policy". If it has lost an entry, only its servers for local names stay.
 Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
-    auto dns = without_lost_names(whole, is_lost);
     // Without a filter, all names get made-up addresses, so the core asks nobody before a program connects.
-    if (dns["fake-ip-filter"] != whole["fake-ip-filter"])
-        for (auto* settings : {&dns, &whole})
-            for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) settings->remove_in_order(key);
+    if (std::ranges::any_of(list_in(whole["fake-ip-filter"]), is_lost))
+        for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) whole.remove_in_order(key);
+    auto dns = without_lost_names(whole, is_lost);
     // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
     auto const& filter = whole["fallback-filter"].untagged();
     std::string needed = filter["geoip"] == false ? "" : "geoip:cn,";
@@ -121,21 +132,19 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     if (!list_in(whole["fallback"]).empty() && is_lost(needed)) dns.remove_in_order("fallback");
     if (dns == whole || !has_nodes) return dns;
 
+    auto const& all = whole["nameserver-policy"];
+    bool const is_policy_whole = dns["nameserver-policy"] == all;
     auto usual = list_in(dns["nameserver"]);
     if (usual.empty())
         usual = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // as the core does
     Mapping policy{{local_names, usual}};
-    bool const is_whole = dns["nameserver-policy"] == whole["nameserver-policy"];
-    for (auto const& [key, servers] : mapping_in(whole["nameserver-policy"])) {
+    for (auto const& [key, servers] : mapping_in(all)) {
         auto const names = ascii_lower(text_in(key));
         if (names.contains("private") || (names.starts_with("+.") && local_names.contains(names)))
             policy.set(local_names, servers);
-        if (is_whole) policy.set(key, servers);
-        // Domestic servers, which answer where others are blocked. Those for other lists may know only the names in them.
-        if (!is_lost(key) || !names.contains("cn") || names.contains('!')) continue;
-        for (auto const& server : servers.list() ? *servers.list() : List::of(servers))
-            if (!text_in(server).starts_with("rcode:")) usual.append(server);
+        if (is_policy_whole) policy.set(key, servers);
     }
+    usual = with_domestic_servers(usual, all, is_lost);
     if (list_in(dns["proxy-server-nameserver"]).empty()) {
         dns.set("proxy-server-nameserver", usual);
         dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
