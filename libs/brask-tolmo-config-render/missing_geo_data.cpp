@@ -7,6 +7,7 @@
 #include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
+#include "data/core_boolean.h"
 #include "platform/address.h"
 
 namespace tolmo {
@@ -21,7 +22,7 @@ constexpr std::string_view is_local_name =
     R"(AND,((DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)))";
 constexpr std::string_view local_names = "*,+.home.arpa,+.internal,+.lan,+.local";
 
-// Whether a rule, or a name in the settings such as "geosite:cn", needs missing data.
+// Whether a rule, or a name in the settings such as "geosite:cn", needs missing data. Also notes which.
 using IsLost = std::function<bool(Value const&)>;
 
 // Rules
@@ -41,19 +42,20 @@ Value rule_without_data(Rule const& rule) {
     return {};
 }
 
-// Keeps the rules up to the first lost one that may have led to a node. They decide first, so they do what they always did.
+// Keeps the rules up to the first lost one that may have led to a node. They decide first, as with all data.
 // Four others take the place of the rest: these connect only the local network directly.
 List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost) {
     List kept;
     bool is_ended = false;
     for (auto const& line : rules) {
-        // Also behind the end, to find each file that is needed.
+        // Also looks at those behind the end, to note each file that is needed.
         auto const left = is_lost(line) ? rule_without_data(parse_rule(text_in(line))) : line;
         is_ended |= has_nodes && left.is_null();
         if (!is_ended && !left.is_null()) kept.append(left);
     }
     if (!is_ended) return kept;
-    kept.append("GEOIP,LAN,DIRECT,no-resolve");
+    // Addresses that programs connect to. If a site has a name, a private address may be the answer of a censor.
+    kept.append("AND,((DOMAIN-REGEX,^$),(GEOIP,LAN)),DIRECT");
     kept.append(fmt::format("{},DIRECT", is_local_name));
     kept.append(fmt::format("MATCH,{}", stand_in_name));
     // For UDP, the core passes over a node that carries none, and would connect directly if no rule were left.
@@ -127,7 +129,7 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     auto dns = without_lost_names(whole, is_lost);
     // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
     auto const& filter = whole["fallback-filter"].untagged();
-    std::string needed = filter["geoip"] == false ? "" : "geoip:cn,";
+    std::string needed = core_boolean(filter["geoip"]) == false ? "" : "geoip:cn,";
     if (!list_in(filter["geosite"]).empty()) needed += "geosite:cn";
     if (!list_in(whole["fallback"]).empty() && is_lost(needed)) dns.remove_in_order("fallback");
     if (dns == whole || !has_nodes) return dns;
@@ -140,9 +142,8 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     Mapping policy{{local_names, usual}};
     for (auto const& [key, servers] : mapping_in(all)) {
         auto const names = ascii_lower(text_in(key));
-        if (names.contains("private") || (names.starts_with("+.") && local_names.contains(names)))
-            policy.set(local_names, servers);
-        if (is_policy_whole) policy.set(key, servers);
+        if (names.contains("private")) policy.set(local_names, servers);
+        if (is_policy_whole || (has_local_ending(names) && !names.contains(','))) policy.set(key, servers);
     }
     usual = with_domestic_servers(usual, all, is_lost);
     if (list_in(dns["proxy-server-nameserver"]).empty()) {
@@ -150,7 +151,8 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
         dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
     }
     if (list_in(dns["direct-nameserver"]).empty()) {
-        dns.set("direct-nameserver", dns["respect-rules"] == true ? dns["proxy-server-nameserver"] : usual);
+        dns.set("direct-nameserver",
+                core_boolean(dns["respect-rules"]) == true ? dns["proxy-server-nameserver"] : usual);
         dns.set("direct-nameserver-follow-policy", true);
     }
     dns.set("nameserver-policy", policy);
@@ -181,17 +183,12 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
         return lacks_data;
     };
 
-    auto left = config;
-    auto sets = mapping_in(config["rule-providers"]);
     for (auto const& [name, files] : lists) {
         lost_sets.insert(as_condition_value(name));
         left_out.insert(files.begin(), files.end());
-        // At a start, the core would look for what each line names.
-        if (auto* set = sets.edit(name); set && set->edit_untagged().mapping())
-            set->edit_untagged().mapping()->set("payload", List());
     }
-    if (!sets.empty()) left.set("rule-providers", sets);
 
+    auto left = config;
     bool const has_nodes = tolmo::has_nodes(config);
     auto sub_rules = mapping_in(config["sub-rules"]);
     for (auto const& [_, rules] : sub_rules)
