@@ -118,16 +118,15 @@ List with_domestic_servers(List servers, Value const& policy, IsLost const& is_l
     return servers;
 }
 
-// The settings for names stay if none of their entries is lost: the profile decides who is asked. Else nodes have to ask, since
-// a lost entry may have said so. The core asks "proxy-server-nameserver" for nodes, "direct-nameserver" for sites that it
-// connects directly, and "nameserver" for all other names. Only these may belong to a node, so the stand-in group asks public
-// servers for them. Before them comes "nameserver-policy". If it has lost an entry, only its servers for local names stay.
+// The core asks "proxy-server-nameserver" for nodes, "direct-nameserver" for sites that it connects directly, and "nameserver"
+// for all other names. Only these may belong to a node. So once an entry is lost, the stand-in group asks public servers for
+// them. "nameserver-policy" comes before "nameserver". If it has itself lost an entry, only its servers for local names stay.
 Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     // Without a filter, all names get made-up addresses, so the core asks nobody before a program connects.
     if (std::ranges::any_of(list_in(whole["fake-ip-filter"]), is_lost))
         for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) whole.remove_in_order(key);
     auto dns = without_lost_names(whole, is_lost);
-    // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
+    // The second servers are asked where the answer of the first ones lies abroad, and for listed names.
     auto const& filter = whole["fallback-filter"].untagged();
     std::string needed = core_boolean(filter["geoip"]) == false ? "" : "geoip:cn,";
     if (!list_in(filter["geosite"]).empty()) needed += "geosite:cn";
@@ -151,6 +150,7 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
         dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
     }
     if (list_in(dns["direct-nameserver"]).empty()) {
+        // The core doesn't apply "respect-rules" to these.
         dns.set("direct-nameserver",
                 core_boolean(dns["respect-rules"]) == true ? dns["proxy-server-nameserver"] : usual);
         dns.set("direct-nameserver-follow-policy", true);

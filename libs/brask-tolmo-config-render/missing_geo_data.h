@@ -4,14 +4,14 @@
 //     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
 //
 // Nothing may connect directly that the profile sends through a node, whatever the user chooses meanwhile. So:
-// - The rules count up to the first lost one. Behind it, the local network is reached directly, and all else through the
-//   stand-in group, which has only nodes. Just passed over are lost rules like "GEOSITE,cn,DIRECT", which can't lead to one.
+// - Rules stay up to the first lost one that may lead to a node. Behind it, the local network is reached directly, and all else
+//   through the stand-in group, which has only nodes. Lost rules to DIRECT or REJECT are passed over.
 // - The settings for names ("dns") stay while none of their entries is lost: the profile decides who is asked. Else the
-//   stand-in group asks public servers. The profile's are asked for nodes, for sites that are connected directly, for local
-//   names, and for those in "nameserver-policy" if this has lost none of its entries.
+//   stand-in group asks public servers. The profile's are still asked for the addresses of nodes, of sites that are connected
+//   directly, and for local names.
 //
-// There are two exceptions. A profile whose nodes are all in lists connects directly until these have loaded, since the core
-// couldn't load them otherwise. And lost entries of the sniffer cost no rules, though another rule may then meet a connection.
+// A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise. Lost
+// entries of the sniffer cost no rules, though another rule may then meet a connection.
 #pragma once
 
 #include <map>
