@@ -141,7 +141,7 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     Mapping policy{{local_names, usual}};
     for (auto const& [key, servers] : mapping_in(all)) {
         auto const names = ascii_lower(text_in(key));
-        if (names.contains("private")) policy.set(local_names, servers);
+        if (names.contains(':') && names.contains("private")) policy.set(local_names, servers);
         if (is_policy_whole || (has_local_ending(names) && !names.contains(','))) policy.set(key, servers);
     }
     usual = with_domestic_servers(usual, all, is_lost);
@@ -175,6 +175,7 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     IsLost const is_lost = [&](Value const& rule_or_name) {
         bool lacks_data = false;
         for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
+            if (value == "no-resolve") return;  // behind a group that is called "GeoIP"
             auto const file = geo_data::file_for(type, value, config);
             if (missing.contains(file)) left_out.emplace(file);
             lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value)) ||

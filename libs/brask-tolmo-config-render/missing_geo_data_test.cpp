@@ -63,9 +63,11 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
               "GEOIP,LAN,DIRECT,no-resolve | IP-CIDR,255.255.255.255/32,DIRECT | "
               "IP-CIDR,1.0.0.0/8,N,no-resolve"},
              {"in a condition", "OR,((DOMAIN,a),(NOT,(( geoip, CN )))),DIRECT", "{}"},
-             {"other conditions can name them",
-              "domain-keyword,geosite,N | OR,((DOMAIN-KEYWORD,geoip),(DOMAIN,a)),DIRECT | MATCH,N",
-              "domain-keyword,geosite,N | OR,((DOMAIN-KEYWORD,geoip),(DOMAIN,a)),DIRECT | MATCH,N"},
+             {"other conditions and groups can have their names",
+              "domain-keyword,geosite,N | OR,((DOMAIN-KEYWORD,geoip),(DOMAIN,a)),DIRECT | "
+              "IP-CIDR,1.0.0.0/8,GeoIP,no-resolve",
+              "domain-keyword,geosite,N | OR,((DOMAIN-KEYWORD,geoip),(DOMAIN,a)),DIRECT | "
+              "IP-CIDR,1.0.0.0/8,GeoIP,no-resolve"},
              {"a target that doesn't exist", "SRC-IP-ASN,1,nothing", "{}"},
              {"nothing is lost", "geoip, lan ,DIRECT | IP-CIDR6,::1/128,DIRECT",
               "geoip, lan ,DIRECT | IP-CIDR6,::1/128,DIRECT"},
@@ -129,15 +131,17 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "proxy-server-nameserver-policy: {+.example: 4.4.4.4},"
               "direct-nameserver: ['1.1.1.1#h3=true', 3.3.3.3], direct-nameserver-follow-policy: true"},
              {"a router's names",
-              "direct-nameserver: [system], nameserver-policy: {'geosite:x': 2.2.2.2, +.lan: 192.168.1.1}",
+              "direct-nameserver: [system], nameserver-policy: {'geosite:x': 2.2.2.2, +.private.example: "
+              "3.3.3.3, "
+              "+.lan: 192.168.1.1}",
               "direct-nameserver: [system], nameserver-policy: {LOCAL: ['https://doh.pub/dns-query', "
               "'tls://223.5.5.5:853'], +.lan: 192.168.1.1},"
               "proxy-server-nameserver: ['https://doh.pub/dns-query', 'tls://223.5.5.5:853'],"
-              "proxy-server-nameserver-policy: {+.lan: 192.168.1.1}, NODE"},
+              "proxy-server-nameserver-policy: {+.private.example: 3.3.3.3, +.lan: 192.168.1.1}, NODE"},
              {"the rules may lead to a node",
-              "respect-rules: true, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
+              "respect-rules: yes, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
               "nameserver-policy: {'geosite:!cn': 1.1.1.1}",
-              "respect-rules: true, NODE, proxy-server-nameserver: [2.2.2.2], nameserver-policy: {LOCAL: "
+              "respect-rules: yes, NODE, proxy-server-nameserver: [2.2.2.2], nameserver-policy: {LOCAL: "
               "[8.8.8.8]}, direct-nameserver: [2.2.2.2], direct-nameserver-follow-policy: true"},
              {"second servers",
               "nameserver: [1.1.1.1], fallback: [2.2.2.2], fallback-filter: {geosite: [x]}, "
