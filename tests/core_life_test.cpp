@@ -1524,8 +1524,7 @@ rules: ['RULE-SET,far,a', 'RULE-SET,near,DIRECT', 'MATCH,DIRECT']
     };
     EXPECT_TRUE(comes_to_need_them("near", "RULE-SET,far,a"));
     EXPECT_EQ(program->call("get_runtime_state")["missingGeoData"]["files"], Value(List::of("ASN.mmdb")));
-    EXPECT_TRUE(comes_to_need_them("far", "AND,((DOMAIN-REGEX,^$),(GEOIP,LAN)),DIRECT"))
-        << "while they are missing already";
+    EXPECT_TRUE(comes_to_need_them("far", "GEOIP,LAN,DIRECT,no-resolve")) << "while they are missing already";
 }
 
 TEST_F(CoreLife, DownloadedListsAreLookedAtBetweenTheTriesForGeoData) {

@@ -54,8 +54,7 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
         if (!is_ended && !left.is_null()) kept.append(left);
     }
     if (!is_ended) return kept;
-    // Addresses that programs connect to. If a site has a name, a private address may be the answer of a censor.
-    kept.append("AND,((DOMAIN-REGEX,^$),(GEOIP,LAN)),DIRECT");
+    kept.append("GEOIP,LAN,DIRECT,no-resolve");
     kept.append(fmt::format("{},DIRECT", is_local_name));
     kept.append(fmt::format("MATCH,{}", stand_in_name));
     // For UDP, the core passes over a node that carries none, and would connect directly if no rule were left.
@@ -184,12 +183,17 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
         return lacks_data;
     };
 
+    auto left = config;
+    auto sets = mapping_in(config["rule-providers"]);
     for (auto const& [name, files] : lists) {
         lost_sets.insert(as_condition_value(name));
         left_out.insert(files.begin(), files.end());
+        // At a start, the core would look for what each line names.
+        if (auto* set = sets.edit(name); set && set->edit_untagged().mapping())
+            set->edit_untagged().mapping()->set("payload", List());
     }
+    if (!sets.empty()) left.set("rule-providers", sets);
 
-    auto left = config;
     bool const has_nodes = tolmo::has_nodes(config);
     auto sub_rules = mapping_in(config["sub-rules"]);
     for (auto const& [_, rules] : sub_rules)

@@ -43,8 +43,7 @@ std::string without_geo_data(std::string_view rules, ListsWithoutGeoData const& 
     return fmt::format("{}", fmt::join(kept, " | "));
 }
 
-constexpr std::string_view end =
-    "AND,((DOMAIN-REGEX,^$),(GEOIP,LAN)),DIRECT | private,DIRECT | rest | MATCH,REJECT";
+constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | private,DIRECT | rest | MATCH,REJECT";
 
 TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
     struct Case {
@@ -82,12 +81,15 @@ TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
         << "for UDP, the core would go on behind it if the node carries none";
     auto config =
         from_yaml(fmt::format("{}rules: ['RULE-SET,d,DIRECT']\n"
+                              "rule-providers: {{d: {{payload: ['IP-ASN,1']}}, e: {{payload: [a]}}}}\n"
                               "sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}",
                               groups));
     EXPECT_EQ(leave_out_geo_data(config, {geo_data::sites}, {{"d", {"ASN.mmdb"}}}),
               (std::set<std::string>{"ASN.mmdb", "GeoSite.dat"}));
     for (auto const& rules : {config["rules"], config["sub-rules"]["l"]})
         EXPECT_EQ((*rules.list())[2], Value("MATCH,Until the geo data are there"));
+    EXPECT_EQ(config["rule-providers"], from_yaml("{s: {d: {payload: []}, e: {payload: [a]}}}")["s"])
+        << "the core would look for them at each start";
 }
 
 TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
