@@ -276,15 +276,15 @@ TEST_F(CoreLife, PutsChosenNodesBackWithoutAskingForAllNodes) {
 
 TEST_F(CoreLife, AStartDoesNotWaitForTheNodesOfAKilledCore) {
     start();
-    auto const asks_for_groups = [&] {
-        return std::ranges::count(core_journal(home.path(), "request"), Value("/group"),
-                                  [](Value const& request) { return request["target"]; });
-    };
-    auto const before = asks_for_groups();
+    auto const former = Value(only_core());
     home.plan_core("answers: [{request: GET /group, silent: true}]");
     auto const restart = program->begin({{"cmd", "restart_core"}});
-    // One question may still go to the core before.
-    ASSERT_TRUE(has_started(3) && eventually([&] { return asks_for_groups() > before + 1; }));
+    // Under load, several questions can still go to the former one.
+    ASSERT_TRUE(eventually([&] {
+        return std::ranges::any_of(core_journal(home.path(), "request"), [&](Value const& request) {
+            return request["target"] == Value("/group") && request["pid"] != former;
+        });
+    }));
     kill(only_core(), SIGKILL);
     program->wait_for_answer(restart);
     EXPECT_THAT(home.read("logs/latest.log"), Not(HasSubstr("still trying")));
