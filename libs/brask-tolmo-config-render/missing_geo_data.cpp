@@ -17,7 +17,7 @@ namespace {
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
 // Names within home and company networks, for a rule and for the settings. The data call them "private". Servers elsewhere can
-// have such names, too, so the rule has the core look up their addresses.
+// have such names, too, so the core looks up the addresses of these names, and of no others.
 constexpr std::string_view is_local_name =
     R"(AND,((DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)))";
 constexpr std::string_view local_names = "*,+.home.arpa,+.internal,+.lan,+.local";

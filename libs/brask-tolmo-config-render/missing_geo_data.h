@@ -5,13 +5,14 @@
 //
 // Nothing may connect directly that the profile sends through a node, whatever the user chooses meanwhile. So:
 // - Rules stay up to the first lost one that may lead to a node. Behind it, the local network is reached directly, and all else
-//   through the stand-in group, which has only nodes. Lost rules to DIRECT or REJECT are passed over.
+//   through the stand-in group, which has only nodes. Just passed over are lost rules like "GEOSITE,cn,DIRECT".
 // - The settings for names ("dns") stay while none of their entries is lost: the profile decides who is asked. Else the
 //   stand-in group asks public servers. The profile's are still asked for the addresses of nodes, of sites that are connected
 //   directly, and for local names.
 //
 // A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise. Lost
-// entries of the sniffer cost no rules, though another rule may then meet a connection.
+// entries of the sniffer cost no rules, though another rule may then meet a connection. A private address counts as local, even
+// if it is a censor's answer for a site that an earlier rule has had looked up.
 #pragma once
 
 #include <map>
@@ -25,7 +26,7 @@ namespace tolmo {
 // The missing files to which rule sets refer, by the sets' names in "rule-providers".
 using ListsWithoutGeoData = std::map<std::string, std::set<std::string>>;
 
-// Returns which of the missing files the configuration needs. Without any, it stays as it is.
+// Returns which files the configuration needs and lacks, with those in `lists`. Without any, it stays as it is.
 std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
                                          ListsWithoutGeoData const& lists);
 
