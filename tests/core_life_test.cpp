@@ -1518,13 +1518,13 @@ rules: ['RULE-SET,far,a', 'RULE-SET,near,DIRECT', 'MATCH,DIRECT']
         program->pass(1min);  // once: the core's check would else take too long
         return eventually([&] {
             auto const rules = write_json(config()["rules"]);
-            return rules.starts_with(fmt::format(R"(["{}")", first_rule)) &&
+            return rules.starts_with(fmt::format(R"(["{})", first_rule)) &&
                    rules.ends_with(R"("MATCH,REJECT"])");
         });
     };
     EXPECT_TRUE(comes_to_need_them("near", "RULE-SET,far,a"));
     EXPECT_EQ(program->call("get_runtime_state")["missingGeoData"]["files"], Value(List::of("ASN.mmdb")));
-    EXPECT_TRUE(comes_to_need_them("far", "GEOIP,LAN,DIRECT,no-resolve")) << "while they are missing already";
+    EXPECT_TRUE(comes_to_need_them("far", "AND,((DOMAIN-REGEX,")) << "while they are missing already";
 }
 
 TEST_F(CoreLife, DownloadedListsAreLookedAtBetweenTheTriesForGeoData) {
@@ -1689,8 +1689,7 @@ TEST_F(CoreLife, DoesWithoutGeoDataThatLackTheListsOfARuleAndOfARuleSet) {
                "rules: ['GEOSITE,new,DIRECT', 'RULE-SET,s,DIRECT', 'MATCH,REJECT']");
     start();
     EXPECT_EQ(state()["profileProblem"], Value());
-    EXPECT_EQ(program->call("get_runtime_config")["rules"],
-              Value(List::of("DOMAIN,none.invalid,DIRECT", "MATCH,REJECT")));
+    EXPECT_EQ((*program->call("get_runtime_config")["rules"].list())[1], "MATCH,REJECT");
 }
 
 TEST_F(CoreLife, SharedGeoDataGiveWayToThoseOfTheProfilesOwnAddress) {

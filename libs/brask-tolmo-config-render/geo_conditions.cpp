@@ -24,7 +24,8 @@ void for_each_condition(std::string_view rule,
     std::string type;
     for (bool has_more_values = false;;) {
         auto const word = as_condition_value(rule);
-        if (!type.empty()) use(type, word);
+        // That is an option, and what stands before it a group, though it may be called "GeoIP".
+        if (!type.empty() && word != "no-resolve") use(type, word);
         auto const end = rule.find_first_of(ends_of_words);
         if (end == rule.npos) return;
         if (rule[end] == ':' || (rule[end] == ',' && type.empty())) {

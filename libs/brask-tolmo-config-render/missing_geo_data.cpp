@@ -1,6 +1,7 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
@@ -8,7 +9,6 @@
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
 #include "data/core_boolean.h"
-#include "platform/address.h"
 
 namespace tolmo {
 
@@ -16,46 +16,33 @@ namespace {
 
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
-// Names within home and company networks, for a rule and for the settings. The data call them "private". Servers elsewhere can
-// have such names, too, so the core looks up the addresses of these names, and of no others.
-constexpr std::string_view is_local_name =
-    R"(AND,((DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)))";
-constexpr std::string_view local_names = "*,+.home.arpa,+.internal,+.lan,+.local";
-
 // Whether a rule, or a name in the settings such as "geosite:cn", needs missing data. Also notes which.
 using IsLost = std::function<bool(Value const&)>;
 
 // Rules
 
-// "GEOSITE,cn,DIRECT" can't have led to a node, so the rules behind it may count. It keeps its place, with a condition that is
-// never met, or for "private" one that needs no data. Null for any other lost rule, also for one with conditions in brackets:
-// such rules often keep UDP back, which would go out directly if the node carries none.
-Value rule_without_data(Rule const& rule) {
-    if (rule.target != "DIRECT" && rule.target != "REJECT" && rule.target != "REJECT-DROP") return {};
-    bool const is_private = ascii_lower(rule.payload) == "private";
-    if (rule.type == "GEOSITE")
-        return fmt::format("{},{}", is_private ? is_local_name : "DOMAIN,none.invalid", rule.target);
-    // Without "no-resolve", these have the addresses of all names looked up, and the rules behind them rely on that.
-    if (rule.type == "GEOIP" || rule.type == "IP-ASN")
-        return fmt::format("{},{}{}", is_private ? "GEOIP,LAN" : "IP-CIDR,255.255.255.255/32", rule.target,
-                           rule.options);
-    return {};
+// Connects the local network directly: connections without a name, or with one that only home and company networks use, and
+// with a local address. For other names, a local address can be a censor's answer.
+constexpr std::string_view local_network =
+    R"(AND,((DOMAIN-REGEX,(^[^.]*|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)),DIRECT)";
+
+// Whether a rule with all its data can't have led to a node, nor had addresses looked up for the rules behind it.
+bool only_spares_nodes(Rule const& rule) {
+    return (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP") &&
+           (rule.type == "GEOSITE" || rule.options == ",no-resolve");
 }
 
-// Keeps the rules up to the first lost one that may have led to a node. They decide first, as with all data.
-// Four others take the place of the rest: these connect only the local network directly.
+// Keeps the rules up to the first lost one that may have led to a node. The stand-in group takes the place of the rest.
 List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost) {
     List kept;
-    bool is_ended = false;
+    bool is_whole = true, is_ended = false;
     for (auto const& line : rules) {
-        // Also looks at those behind the end, to note each file that is needed.
-        auto const left = is_lost(line) ? rule_without_data(parse_rule(text_in(line))) : line;
-        is_ended |= has_nodes && left.is_null();
-        if (!is_ended && !left.is_null()) kept.append(left);
+        bool const lost = is_lost(line);  // asked also behind the end, to note each file that is needed
+        if (lost && std::exchange(is_whole, false)) kept.append(local_network);
+        is_ended |= lost && has_nodes && !only_spares_nodes(parse_rule(text_in(line)));
+        if (!lost && !is_ended) kept.append(line);
     }
     if (!is_ended) return kept;
-    kept.append("GEOIP,LAN,DIRECT,no-resolve");
-    kept.append(fmt::format("{},DIRECT", is_local_name));
     kept.append(fmt::format("MATCH,{}", stand_in_name));
     // For UDP, the core passes over a node that carries none, and would connect directly if no rule were left.
     kept.append("MATCH,REJECT");
@@ -78,7 +65,7 @@ Mapping stand_in_group(List const& proxies) {
         else
             nodes.append(name);
     }
-    if (nodes.empty()) nodes.append("REJECT");  // the core wants a member; "exclude-type" takes this one out
+    nodes.append("REJECT");  // the core wants a member; "exclude-type" takes this one out
     return {{"name", stand_in_name},
             {"type", "fallback"},
             {"hidden", true},
@@ -105,25 +92,9 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
     return section;
 }
 
-// Adds those of lost lists of domestic sites, since they answer where others are blocked. The servers for other lists may know
-// only the names in them.
-List with_domestic_servers(List servers, Value const& policy, IsLost const& is_lost) {
-    for (auto const& [key, more] : mapping_in(policy)) {
-        auto const names = ascii_lower(text_in(key));
-        if (!is_lost(key) || !names.contains("cn") || names.contains('!')) continue;
-        for (auto const& server : more.list() ? *more.list() : List::of(more))
-            if (!text_in(server).starts_with("rcode:")) servers.append(server);
-    }
-    return servers;
-}
-
-// The core asks "proxy-server-nameserver" for nodes, "direct-nameserver" for sites that it connects directly, and "nameserver"
-// for all other names. Only these may belong to a node. So once an entry is lost, the stand-in group asks public servers for
-// them. "nameserver-policy" comes before "nameserver". If it has itself lost an entry, only its servers for local names stay.
-Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
-    // Without a filter, all names get made-up addresses, so the core asks nobody before a program connects.
-    if (std::ranges::any_of(list_in(whole["fake-ip-filter"]), is_lost))
-        for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) whole.remove_in_order(key);
+// Once an entry is lost, the stand-in group asks public servers for all names but three kinds, for which the profile's own
+// servers are asked as before: nodes, sites that are connected directly, and the local network.
+Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     auto dns = without_lost_names(whole, is_lost);
     // The second servers are asked where the answer of the first ones lies abroad, and for listed names.
     auto const& filter = whole["fallback-filter"].untagged();
@@ -132,32 +103,25 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     if (!list_in(whole["fallback"]).empty() && is_lost(needed)) dns.remove_in_order("fallback");
     if (dns == whole || !has_nodes) return dns;
 
-    auto const& all = whole["nameserver-policy"];
-    bool const is_policy_whole = dns["nameserver-policy"] == all;
-    auto usual = list_in(dns["nameserver"]);
-    if (usual.empty())
-        usual = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // as the core does
-    Mapping policy{{local_names, usual}};
-    for (auto const& [key, servers] : mapping_in(all)) {
-        auto const names = ascii_lower(text_in(key));
-        if (names.contains(':') && names.contains("private")) policy.set(local_names, servers);
-        if (is_policy_whole || (has_local_ending(names) && !names.contains(','))) policy.set(key, servers);
-    }
-    usual = with_domestic_servers(usual, all, is_lost);
+    // With "respect-rules", only those for nodes may be asked directly.
+    auto own =
+        list_in(dns[core_boolean(dns["respect-rules"]) == true ? "proxy-server-nameserver" : "nameserver"]);
+    if (own.empty()) own = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // as the core does
     if (list_in(dns["proxy-server-nameserver"]).empty()) {
-        dns.set("proxy-server-nameserver", usual);
+        dns.set("proxy-server-nameserver", own);
         dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
     }
     if (list_in(dns["direct-nameserver"]).empty()) {
-        // The core doesn't apply "respect-rules" to these.
-        dns.set("direct-nameserver",
-                core_boolean(dns["respect-rules"]) == true ? dns["proxy-server-nameserver"] : usual);
+        dns.set("direct-nameserver", own);
         dns.set("direct-nameserver-follow-policy", true);
     }
-    dns.set("nameserver-policy", policy);
+    own.append("system");
+    dns.set("nameserver-policy", Mapping{{"*,+.home.arpa,+.internal,+.lan,+.local", own}});
     dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
                                    fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
-    for (auto const key : {"fallback", "prefer-h3"}) dns.remove_in_order(key);  // few nodes carry HTTP/3
+    // Few nodes carry HTTP/3.
+    for (auto const key : {"fallback", "fake-ip-filter", "fake-ip-filter-mode", "prefer-h3"})
+        dns.remove_in_order(key);
     return dns;
 }
 
@@ -170,19 +134,6 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     if (missing.empty() && lists.empty()) return {};
     std::set<std::string> left_out;
     std::set<std::string_view> lost_sets;
-    bool sub_rules_are_lost = false;
-    IsLost const is_lost = [&](Value const& rule_or_name) {
-        bool lacks_data = false;
-        for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
-            if (value == "no-resolve") return;  // behind a group that is called "GeoIP"
-            auto const file = geo_data::file_for(type, value, config);
-            if (missing.contains(file)) left_out.emplace(file);
-            lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value)) ||
-                          (type == "sub-rule" && sub_rules_are_lost);
-        });
-        return lacks_data;
-    };
-
     auto left = config;
     auto sets = mapping_in(config["rule-providers"]);
     for (auto const& [name, files] : lists) {
@@ -194,16 +145,31 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     }
     if (!sets.empty()) left.set("rule-providers", sets);
 
+    IsLost const is_lost = [&](Value const& rule_or_name) {
+        bool lacks_data = false;
+        for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
+            auto const file = geo_data::file_for(type, value, config);
+            if (missing.contains(file)) left_out.emplace(file);
+            // Sub-rules may have been shortened. For UDP that a node doesn't carry, the core would go on behind them.
+            lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value)) ||
+                          type == "sub-rule";
+        });
+        return lacks_data;
+    };
     bool const has_nodes = tolmo::has_nodes(config);
-    auto sub_rules = mapping_in(config["sub-rules"]);
-    for (auto const& [_, rules] : sub_rules)
-        sub_rules_are_lost |= std::ranges::count_if(list_in(rules), is_lost) > 0;
-    for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules), has_nodes, is_lost);
-    if (!sub_rules.empty()) left.set("sub-rules", sub_rules);
-    if (auto* rules = left.edit("rules")) *rules = without_lost_rules(list_in(*rules), has_nodes, is_lost);
-
-    if (auto* sniffer = left.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
     if (auto* dns = left.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes, is_lost);
+    auto const sniffer = mapping_in(config["sniffer"]);
+    auto const left_sniffer = without_lost_names(sniffer, is_lost);
+    if (!sniffer.empty()) left.set("sniffer", left_sniffer);
+    IsLost const is_rule_lost = [&](Value const& rule) {
+        return is_lost(rule) || left_sniffer != sniffer;  // rules go by the names that the sniffer finds
+    };
+    if (auto* rules = left.edit("rules"))
+        *rules = without_lost_rules(list_in(*rules), has_nodes, is_rule_lost);
+    auto sub_rules = mapping_in(config["sub-rules"]);
+    for (auto [_, rules] : sub_rules.edit())
+        rules = without_lost_rules(list_in(rules), has_nodes, is_rule_lost);
+    if (!sub_rules.empty()) left.set("sub-rules", sub_rules);
 
     auto groups = list_in(config["proxy-groups"]);
     // A profile that was copied from the core's configuration has one, too.

@@ -25,25 +25,19 @@ proxy-groups:
 - {name: Both, type: select, proxies: [N, DIRECT]}
 )";
 
-// "rest" stands for the rules that end each list behind a lost rule that may lead to a node.
+// "local" stands for the rule that connects the local network directly, "rest" for those that end a list behind a lost rule.
 std::string without_geo_data(std::string_view rules, ListsWithoutGeoData const& lists = {}) {
     auto config = from_yaml(fmt::format("{}sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}", groups));
     List lines;
     for (auto const line : std::views::split(rules, '|')) lines.append(trimmed(std::string_view(line)));
     config.set("rules", lines);
     leave_out(config, {geo_data::all.begin(), geo_data::all.end()}, lists);
-    std::vector<std::string> kept;
-    for (auto const& rule : *config["rules"].list()) {
-        auto const text = rule.text()->view();
-        if (text.contains("DOMAIN-REGEX,(^[^.]+|"))
-            kept.push_back(fmt::format("private{}", text.substr(text.rfind(','))));
-        else
-            kept.emplace_back(text == "MATCH,Until the geo data are there" ? "rest" : text);
-    }
-    return fmt::format("{}", fmt::join(kept, " | "));
+    std::vector<std::string_view> kept;
+    for (auto const& rule : *config["rules"].list())
+        kept.push_back(rule.text()->view().contains("GEOIP,LAN)),DIRECT") ? "local" : rule.text()->view());
+    return replace_all(fmt::format("{}", fmt::join(kept, " | ")),
+                       "MATCH,Until the geo data are there | MATCH,REJECT", "rest");
 }
-
-constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | private,DIRECT | rest | MATCH,REJECT";
 
 TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
     struct Case {
@@ -51,33 +45,31 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
     };
     for (auto const& [name, rules, kept] : std::initializer_list<Case>{
              {"no rule counts behind a lost one", "DOMAIN,a,DIRECT | GEOSITE,x,Both | DOMAIN,b,DIRECT",
-              "DOMAIN,a,DIRECT | {}"},
+              "DOMAIN,a,DIRECT | local | rest"},
              {"but behind those that use no node",
-              "GEOSITE,Private,REJECT,no-resolve | geosite,ads,REJECT-DROP | DOMAIN-REGEX,(a,b),N | "
-              "MATCH,DIRECT",
-              "private,REJECT | DOMAIN,none.invalid,REJECT-DROP | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
-             {"a group may be called so", "GEOSITE,x,REJECT or N | MATCH,DIRECT", "{}"},
+              "GEOSITE,Private,DIRECT | geosite,ads,REJECT-DROP | GEOIP,private,DIRECT,no-resolve | "
+              "DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
+              "local | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
+             {"a group may be called so", "GEOSITE,x,REJECT or N | MATCH,DIRECT", "local | rest"},
              {"some have addresses looked up, which others rely on",
-              "GEOIP,private,DIRECT,no-resolve | IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve",
-              "GEOIP,LAN,DIRECT,no-resolve | IP-CIDR,255.255.255.255/32,DIRECT | "
-              "IP-CIDR,1.0.0.0/8,N,no-resolve"},
-             {"in a condition", "OR,((DOMAIN,a),(NOT,(( geoip, CN )))),DIRECT", "{}"},
+              "IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | MATCH,DIRECT", "local | rest"},
+             {"in a condition", "OR,((DOMAIN,a),(NOT,(( geoip, CN )))),DIRECT", "local | rest"},
              {"other conditions and groups can have their names",
               "domain-keyword,geosite,N | OR,((DOMAIN-KEYWORD,geoip),(DOMAIN,a)),DIRECT | "
               "IP-CIDR,1.0.0.0/8,GeoIP,no-resolve",
               "domain-keyword,geosite,N | OR,((DOMAIN-KEYWORD,geoip),(DOMAIN,a)),DIRECT | "
               "IP-CIDR,1.0.0.0/8,GeoIP,no-resolve"},
-             {"a target that doesn't exist", "SRC-IP-ASN,1,nothing", "{}"},
+             {"a target that doesn't exist", "SRC-IP-ASN,1,nothing", "local | rest"},
              {"nothing is lost", "geoip, lan ,DIRECT | IP-CIDR6,::1/128,DIRECT",
               "geoip, lan ,DIRECT | IP-CIDR6,::1/128,DIRECT"},
          })
-        EXPECT_EQ(without_geo_data(rules), fmt::format(fmt::runtime(kept), end)) << name;
+        EXPECT_EQ(without_geo_data(rules), kept) << name;
 }
 
 TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
     EXPECT_EQ(without_geo_data("RULE-SET,t,N | NOT,((RULE-SET,s (2))),N", {{"s (2)", {"GeoSite.dat"}}}),
-              fmt::format("RULE-SET,t,N | {}", end));
-    EXPECT_EQ(without_geo_data("SUB-RULE,(DOMAIN,a),l | MATCH,DIRECT"), end)
+              "RULE-SET,t,N | local | rest");
+    EXPECT_EQ(without_geo_data("SUB-RULE,(DOMAIN,a),l | MATCH,DIRECT"), "local | rest")
         << "for UDP, the core would go on behind it if the node carries none";
     auto config =
         from_yaml(fmt::format("{}rules: ['RULE-SET,d,DIRECT']\n"
@@ -87,7 +79,7 @@ TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
     EXPECT_EQ(leave_out_geo_data(config, {geo_data::sites}, {{"d", {"ASN.mmdb"}}}),
               (std::set<std::string>{"ASN.mmdb", "GeoSite.dat"}));
     for (auto const& rules : {config["rules"], config["sub-rules"]["l"]})
-        EXPECT_EQ((*rules.list())[2], Value("MATCH,Until the geo data are there"));
+        EXPECT_EQ((*rules.list())[1], Value("MATCH,Until the geo data are there"));
     EXPECT_EQ(config["rule-providers"], from_yaml("{s: {d: {payload: []}, e: {payload: [a]}}}")["s"])
         << "the core would look for them at each start";
 }
@@ -98,22 +90,24 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                               "rules: ['GEOIP,CN,N']",
                               groups));
     (void)leave_out_geo_data(config, {geo_data::addresses}, {});
-    EXPECT_EQ(config["proxy-groups"],
-              from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
-                        "{name: Until the geo data are there, type: fallback, hidden: true, proxies: [N],"
-                        "include-all-providers: true,"
-                        "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
-                        "interval: 300, empty-fallback: COMPATIBLE}]")["proxy-groups"]);
-    auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
+    EXPECT_EQ(
+        config["proxy-groups"],
+        from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
+                  "{name: Until the geo data are there, type: fallback, hidden: true, proxies: [N, REJECT],"
+                  "include-all-providers: true,"
+                  "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
+                  "interval: 300, empty-fallback: COMPATIBLE}]")["proxy-groups"]);
+    auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses}, {});
-    EXPECT_EQ(without_nodes, from_yaml("{proxies: [], rules: ['MATCH,DIRECT']}"));
+    EXPECT_EQ(without_nodes["proxy-groups"], Value());
+    EXPECT_EQ((*without_nodes["rules"].list())[1], "MATCH,DIRECT");
 
     auto vpn = from_yaml(
         "{proxies: [{name: eth, type: direct}, {name: VPN, type: direct, interface-name: "
         "wg0}], rules: ['GEOSITE,x,VPN', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(vpn, {geo_data::sites}, {});
     EXPECT_EQ((*vpn["proxy-groups"].list())[0]["empty-fallback"], "VPN");
-    EXPECT_EQ((*vpn["rules"].list())[2], "MATCH,Until the geo data are there");
+    EXPECT_EQ((*vpn["rules"].list())[1], "MATCH,Until the geo data are there");
 }
 
 TEST(MissingGeoData, HaveNodesAskForNames) {
@@ -126,34 +120,27 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
     for (auto const& [name, dns, left] : std::initializer_list<Case>{
              {"an entry that is left could be for a site that a lost one was about",
               "nameserver: ['1.1.1.1#h3=true'], fallback: [5.5.5.5], prefer-h3: true, nameserver-policy:"
-              " {+.example: 4.4.4.4, 'a.example,geosite:x': '2.2.2.2#N', 'geosite:cn': [3.3.3.3, "
-              "'rcode://success']}",
-              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#h3=true']},"
-              "proxy-server-nameserver: ['1.1.1.1#h3=true', 3.3.3.3],"
+              " {+.example: 4.4.4.4, 'a.example,geosite:x': '2.2.2.2#N'}",
+              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#h3=true', system]},"
+              "proxy-server-nameserver: ['1.1.1.1#h3=true'],"
               "proxy-server-nameserver-policy: {+.example: 4.4.4.4},"
-              "direct-nameserver: ['1.1.1.1#h3=true', 3.3.3.3], direct-nameserver-follow-policy: true"},
-             {"a router's names",
-              "direct-nameserver: [system], nameserver-policy: {'geosite:x': 2.2.2.2, +.private.example: "
-              "3.3.3.3, "
-              "+.lan: 192.168.1.1}",
-              "direct-nameserver: [system], nameserver-policy: {LOCAL: ['https://doh.pub/dns-query', "
-              "'tls://223.5.5.5:853'], +.lan: 192.168.1.1},"
-              "proxy-server-nameserver: ['https://doh.pub/dns-query', 'tls://223.5.5.5:853'],"
-              "proxy-server-nameserver-policy: {+.private.example: 3.3.3.3, +.lan: 192.168.1.1}, NODE"},
+              "direct-nameserver: ['1.1.1.1#h3=true'], direct-nameserver-follow-policy: true"},
              {"the rules may lead to a node",
               "respect-rules: yes, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
               "nameserver-policy: {'geosite:!cn': 1.1.1.1}",
               "respect-rules: yes, NODE, proxy-server-nameserver: [2.2.2.2], nameserver-policy: {LOCAL: "
-              "[8.8.8.8]}, direct-nameserver: [2.2.2.2], direct-nameserver-follow-policy: true"},
-             {"second servers",
-              "nameserver: [1.1.1.1], fallback: [2.2.2.2], fallback-filter: {geosite: [x]}, "
-              "nameserver-policy: {a: 3.3.3.3}",
-              "NODE, fallback-filter: {geosite: [x]}, nameserver-policy: {LOCAL: [1.1.1.1], a: 3.3.3.3},"
-              "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {a: 3.3.3.3},"
-              "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
+              "[2.2.2.2, system]}, direct-nameserver: [2.2.2.2], direct-nameserver-follow-policy: true"},
+             {"second servers, and no first ones",
+              "direct-nameserver: [3.3.3.3], proxy-server-nameserver: [4.4.4.4], fallback: [2.2.2.2],"
+              "fallback-filter: {geosite: [x]}",
+              "direct-nameserver: [3.3.3.3], proxy-server-nameserver: [4.4.4.4], fallback-filter: {geosite: "
+              "[x]}, nameserver-policy: {LOCAL: ['https://doh.pub/dns-query', 'tls://223.5.5.5:853', "
+              "system]}, NODE"},
              {"which names get true addresses",
-              "nameserver: [1.1.1.1], fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
-              "nameserver: [1.1.1.1]"},
+              "nameserver: [1.1.1.1], direct-nameserver: [1.1.1.1], proxy-server-nameserver: [1.1.1.1],"
+              "fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
+              "NODE, direct-nameserver: [1.1.1.1], proxy-server-nameserver: [1.1.1.1],"
+              "nameserver-policy: {LOCAL: [1.1.1.1, system]}"},
              {"nothing is lost",
               "fallback: [1.1.1.1], nameserver: [2.2.2.2], fallback-filter: {geoip: false}, fake-ip-filter: "
               "[a]",
@@ -168,13 +155,17 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
     }
 }
 
-TEST(MissingGeoData, CostTheirSettingsAlone) {
-    auto config = from_yaml(
-        "{sniffer: {skip-domain: ['geosite:cn', b], skip-dst-address: ['geoip:cn']}, rules: ['GEOIP,CN,a']}");
-    leave_out(config, {geo_data::sites});
+TEST(MissingGeoData, CostAllRulesIfTheSnifferMayFindOtherNames) {
+    auto config =
+        from_yaml(fmt::format("{}sniffer: {{skip-domain: ['geosite:cn', b], skip-dst-address: "
+                              "['geoip:cn']}}\nrules: ['DOMAIN,a,DIRECT']",
+                              groups));
+    (void)leave_out_geo_data(config, {geo_data::sites}, {});
     EXPECT_EQ(write_yaml(config["sniffer"]), same_yaml("{skip-domain: [b], skip-dst-address: ['geoip:cn']}"));
-    EXPECT_EQ(config["rules"], Value(List::of("GEOIP,CN,a")));
+    EXPECT_EQ((*config["rules"].list())[1], "MATCH,Until the geo data are there");
+}
 
+TEST(MissingGeoData, CostNothingThatNeedsNone) {
     for (std::string_view const unchanged :
          {"{geodata-mode: true, rules: [5]}", "{geodata-mode: true, rules: ['GEOIP,CN,a']}"})
         expect_yaml({{"the other file", unchanged, unchanged}},
@@ -205,7 +196,7 @@ TEST(MissingGeoData, TakeNoLongTimeAndNoDeepStackToLeaveOut) {
     auto const begun = std::clock();
     EXPECT_EQ(leave_out_geo_data(config, {geo_data::sites}, {}).size(), 1u);
     EXPECT_LT(std::clock() - begun, 5 * CLOCKS_PER_SEC);
-    EXPECT_EQ(config["rules"].list()->size(), std::size_t(many) + 4);
+    EXPECT_EQ(config["rules"].list()->size(), std::size_t(many) + 3);
 }
 
 }  // namespace
