@@ -26,20 +26,21 @@ using IsLost = std::function<bool(Value const&)>;
 constexpr std::string_view local_network =
     R"(AND,((DOMAIN-REGEX,(^[^.]*|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)),DIRECT)";
 
-// Whether a rule with all its data can't have led to a node, nor had addresses looked up for the rules behind it.
-bool only_spares_nodes(Rule const& rule) {
-    return (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP") &&
-           (rule.type == "GEOSITE" || rule.options == ",no-resolve");
+// "GEOSITE,ads,REJECT" can't have led to a node, so the rules behind it may count. Others may rely on the addresses that
+// "GEOIP,CN,DIRECT" has looked up.
+bool can_be_passed_over(Rule const& rule) {
+    return (rule.type == "GEOSITE" || (rule.type == "GEOIP" && rule.options == ",no-resolve")) &&
+           (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP");
 }
 
-// Keeps the rules up to the first lost one that may have led to a node. The stand-in group takes the place of the rest.
+// Keeps the rules up to the first lost one that may have led to a node. Behind it, the stand-in group takes everything.
 List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost) {
     List kept;
     bool is_whole = true, is_ended = false;
     for (auto const& line : rules) {
         bool const lost = is_lost(line);  // asked also behind the end, to note each file that is needed
         if (lost && std::exchange(is_whole, false)) kept.append(local_network);
-        is_ended |= lost && has_nodes && !only_spares_nodes(parse_rule(text_in(line)));
+        is_ended |= lost && has_nodes && !can_be_passed_over(parse_rule(text_in(line)));
         if (!lost && !is_ended) kept.append(line);
     }
     if (!is_ended) return kept;
@@ -158,17 +159,10 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     };
     bool const has_nodes = tolmo::has_nodes(config);
     if (auto* dns = left.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes, is_lost);
-    auto const sniffer = mapping_in(config["sniffer"]);
-    auto const left_sniffer = without_lost_names(sniffer, is_lost);
-    if (!sniffer.empty()) left.set("sniffer", left_sniffer);
-    IsLost const is_rule_lost = [&](Value const& rule) {
-        return is_lost(rule) || left_sniffer != sniffer;  // rules go by the names that the sniffer finds
-    };
-    if (auto* rules = left.edit("rules"))
-        *rules = without_lost_rules(list_in(*rules), has_nodes, is_rule_lost);
+    if (auto* sniffer = left.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
+    if (auto* rules = left.edit("rules")) *rules = without_lost_rules(list_in(*rules), has_nodes, is_lost);
     auto sub_rules = mapping_in(config["sub-rules"]);
-    for (auto [_, rules] : sub_rules.edit())
-        rules = without_lost_rules(list_in(rules), has_nodes, is_rule_lost);
+    for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules), has_nodes, is_lost);
     if (!sub_rules.empty()) left.set("sub-rules", sub_rules);
 
     auto groups = list_in(config["proxy-groups"]);

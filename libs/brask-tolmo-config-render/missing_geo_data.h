@@ -4,15 +4,14 @@
 //     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
 //
 // Nothing may connect directly that the profile sends through a node, whatever the user chooses meanwhile. So:
-// - Rules stay up to the first lost one that may lead to a node. Behind it, the local network is reached directly, and all else
-//   through the stand-in group, which has only nodes. Just passed over are lost rules like "GEOSITE,cn,DIRECT".
-// - The settings for names ("dns") stay while none of their entries is lost: the profile decides who is asked. Else the
-//   stand-in group asks public servers. The profile's are still asked for the addresses of nodes, of sites that are connected
-//   directly, and for local names.
+// - The rules count up to the first lost one that may have led to a node. Behind it, the local network is reached directly, and
+//   all else through the stand-in group, which has only nodes.
+// - Once the settings for names ("dns") have lost an entry, the stand-in group asks public servers. The profile's own servers
+//   are asked only for nodes, for sites that are connected directly, and for names of the local network.
 //
-// A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise. Lost
-// entries of the sniffer cost no rules, though another rule may then meet a connection. A private address counts as local, even
-// if it is a censor's answer for a site that an earlier rule has had looked up.
+// Rules that stay can meet other connections than with all data, since the sniffer may find other names, and name servers other
+// addresses. A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them
+// otherwise.
 #pragma once
 
 #include <map>

@@ -155,17 +155,13 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
     }
 }
 
-TEST(MissingGeoData, CostAllRulesIfTheSnifferMayFindOtherNames) {
-    auto config =
-        from_yaml(fmt::format("{}sniffer: {{skip-domain: ['geosite:cn', b], skip-dst-address: "
-                              "['geoip:cn']}}\nrules: ['DOMAIN,a,DIRECT']",
-                              groups));
-    (void)leave_out_geo_data(config, {geo_data::sites}, {});
+TEST(MissingGeoData, CostTheirSettingsAlone) {
+    auto config = from_yaml(
+        "{sniffer: {skip-domain: ['geosite:cn', b], skip-dst-address: ['geoip:cn']}, rules: ['GEOIP,CN,a']}");
+    leave_out(config, {geo_data::sites});
     EXPECT_EQ(write_yaml(config["sniffer"]), same_yaml("{skip-domain: [b], skip-dst-address: ['geoip:cn']}"));
-    EXPECT_EQ((*config["rules"].list())[1], "MATCH,Until the geo data are there");
-}
+    EXPECT_EQ(config["rules"], Value(List::of("GEOIP,CN,a")));
 
-TEST(MissingGeoData, CostNothingThatNeedsNone) {
     for (std::string_view const unchanged :
          {"{geodata-mode: true, rules: [5]}", "{geodata-mode: true, rules: ['GEOIP,CN,a']}"})
         expect_yaml({{"the other file", unchanged, unchanged}},
