@@ -1689,7 +1689,7 @@ TEST_F(CoreLife, DoesWithoutGeoDataThatLackTheListsOfARuleAndOfARuleSet) {
                "rules: ['GEOSITE,new,DIRECT', 'RULE-SET,s,DIRECT', 'MATCH,REJECT']");
     start();
     EXPECT_EQ(state()["profileProblem"], Value());
-    EXPECT_EQ((*program->call("get_runtime_config")["rules"].list())[1], "MATCH,REJECT");
+    EXPECT_EQ(program->call("get_runtime_config")["rules"], Value(List::of("MATCH,REJECT")));
 }
 
 TEST_F(CoreLife, SharedGeoDataGiveWayToThoseOfTheProfilesOwnAddress) {

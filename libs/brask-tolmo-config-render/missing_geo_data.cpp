@@ -1,7 +1,6 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
@@ -9,6 +8,7 @@
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
 #include "data/core_boolean.h"
+#include "platform/address.h"
 
 namespace tolmo {
 
@@ -21,29 +21,26 @@ using IsLost = std::function<bool(Value const&)>;
 
 // Rules
 
-// Connects the local network directly: connections without a name, or with one that only home and company networks use, and
-// with a local address. For other names, a local address can be a censor's answer.
-constexpr std::string_view local_network =
-    R"(AND,((DOMAIN-REGEX,(^[^.]*|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)),DIRECT)";
-
-// "GEOSITE,ads,REJECT" can't have led to a node, so the rules behind it may count. Others may rely on the addresses that
-// "GEOIP,CN,DIRECT" has looked up.
+// "GEOSITE,ads,REJECT" can't have led to a node: what the profile sends through one didn't match this rule, and meets the same
+// next ones without it. But "private" stands for the local network, which is to be reached.
 bool can_be_passed_over(Rule const& rule) {
-    return (rule.type == "GEOSITE" || (rule.type == "GEOIP" && rule.options == ",no-resolve")) &&
+    return rule.type == "GEOSITE" && ascii_lower(rule.payload) != "private" &&
            (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP");
 }
 
-// Keeps the rules up to the first lost one that may have led to a node. Behind it, the stand-in group takes everything.
+// Keeps the rules up to the first lost one that may have led to a node. Three others take the place of the rest.
 List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost) {
     List kept;
-    bool is_whole = true, is_ended = false;
+    bool is_ended = false;
     for (auto const& line : rules) {
         bool const lost = is_lost(line);  // asked also behind the end, to note each file that is needed
-        if (lost && std::exchange(is_whole, false)) kept.append(local_network);
         is_ended |= lost && has_nodes && !can_be_passed_over(parse_rule(text_in(line)));
         if (!lost && !is_ended) kept.append(line);
     }
     if (!is_ended) return kept;
+    // The local network: connections to its addresses, without a name or with one that only home and company networks use.
+    // For other names, a local address can be a censor's answer.
+    kept.append(R"(AND,((DOMAIN-REGEX,(^[^.]*|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)),DIRECT)");
     kept.append(fmt::format("MATCH,{}", stand_in_name));
     // For UDP, the core passes over a node that carries none, and would connect directly if no rule were left.
     kept.append("MATCH,REJECT");
@@ -54,19 +51,15 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
 // groups (core/selection/chosen_nodes.h). By itself, it passes over nodes that don't answer: the first one in a subscription
 // is often only a notice, such as "expires 2027-01-01".
 Mapping stand_in_group(List const& proxies) {
-    List nodes;
-    // Used while there are no nodes. COMPATIBLE is a direct connection: the core may load its lists of nodes through here. A
-    // program on this machine or a VPN's interface comes before it, but isn't among the nodes, since it may connect directly.
-    Text last_resort = "COMPATIBLE";
+    // The others are programs on this machine and interfaces, such as a VPN's. They may connect directly, so the first one is
+    // only used while there are no nodes at all.
+    List nodes, others;
     for (auto const& node : proxies) {
-        auto const name = core_name_of(node).value_or("");
-        auto const host = text_in(node.untagged()["server"]);
-        if (host == "localhost" || host == "::1" || host.starts_with("127.") || has_own_interface(node))
-            last_resort = name;
-        else
-            nodes.append(name);
+        bool const is_other = is_loopback(text_in(node.untagged()["server"])) || has_own_interface(node);
+        (is_other ? others : nodes).append(core_name_of(node).value_or(""));
     }
-    nodes.append("REJECT");  // the core wants a member; "exclude-type" takes this one out
+    nodes.append("REJECT");       // the core wants a member; "exclude-type" takes this one out
+    others.append("COMPATIBLE");  // a direct connection, through which the core may load its lists of nodes
     return {{"name", stand_in_name},
             {"type", "fallback"},
             {"hidden", true},
@@ -75,7 +68,7 @@ Mapping stand_in_group(List const& proxies) {
             {"exclude-type", fmt::format("{}", fmt::join(node_types_without_server, "|"))},
             {"url", "http://www.gstatic.com/generate_204"},
             {"interval", 300},
-            {"empty-fallback", last_resort}};
+            {"empty-fallback", others[0]}};
 }
 
 // Names
@@ -93,15 +86,17 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
     return section;
 }
 
-// Once an entry is lost, the stand-in group asks public servers for all names but three kinds, for which the profile's own
-// servers are asked as before: nodes, sites that are connected directly, and the local network.
+// Once an entry is lost, the stand-in group asks public servers for all names but three kinds. For these, the profile's own
+// servers are asked, as before: nodes, sites that are connected directly, and the local network.
 Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     auto dns = without_lost_names(whole, is_lost);
-    // The second servers are asked where the answer of the first ones lies abroad, and for listed names.
-    auto const& filter = whole["fallback-filter"].untagged();
-    std::string needed = core_boolean(filter["geoip"]) == false ? "" : "geoip:cn,";
-    if (!list_in(filter["geosite"]).empty()) needed += "geosite:cn";
-    if (!list_in(whole["fallback"]).empty() && is_lost(needed)) dns.remove_in_order("fallback");
+    if (!list_in(whole["fallback"]).empty()) {
+        // These servers are asked for listed names, and where the answer of the first ones lies abroad.
+        auto const& filter = whole["fallback-filter"].untagged();
+        bool lost = core_boolean(filter["geoip"]) != false && is_lost("geoip:cn");
+        lost |= !list_in(filter["geosite"]).empty() && is_lost("geosite:cn");
+        if (lost) dns.remove_in_order("fallback");
+    }
     if (dns == whole || !has_nodes) return dns;
 
     // With "respect-rules", only those for nodes may be asked directly.
@@ -120,9 +115,10 @@ Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     dns.set("nameserver-policy", Mapping{{"*,+.home.arpa,+.internal,+.lan,+.local", own}});
     dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
                                    fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
-    // Few nodes carry HTTP/3.
-    for (auto const key : {"fallback", "fake-ip-filter", "fake-ip-filter-mode", "prefer-h3"})
-        dns.remove_in_order(key);
+    dns.remove_in_order("fallback");   // would be asked as well
+    dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
+    // Without a filter, all names get made-up addresses, so nobody is asked before a program connects.
+    for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) dns.remove_in_order(key);
     return dns;
 }
 

@@ -9,9 +9,9 @@
 // - Once the settings for names ("dns") have lost an entry, the stand-in group asks public servers. The profile's own servers
 //   are asked only for nodes, for sites that are connected directly, and for names of the local network.
 //
-// Rules that stay can meet other connections than with all data, since the sniffer may find other names, and name servers other
-// addresses. A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them
-// otherwise.
+// A rule that stays may meet other connections than with all data, since the sniffer can find other names, and name servers
+// other addresses. What it says about them counts. And a profile whose nodes are all in lists connects directly until these
+// have loaded: the core couldn't load them otherwise.
 #pragma once
 
 #include <map>

@@ -47,9 +47,9 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
              {"no rule counts behind a lost one", "DOMAIN,a,DIRECT | GEOSITE,x,Both | DOMAIN,b,DIRECT",
               "DOMAIN,a,DIRECT | local | rest"},
              {"but behind those that use no node",
-              "GEOSITE,Private,DIRECT | geosite,ads,REJECT-DROP | GEOIP,private,DIRECT,no-resolve | "
-              "DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
-              "local | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
+              "GEOSITE,cn,DIRECT | geosite,ads,REJECT-DROP | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
+              "DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
+             {"devices are to be reached by name", "GEOSITE,Private,DIRECT | MATCH,N", "local | rest"},
              {"a group may be called so", "GEOSITE,x,REJECT or N | MATCH,DIRECT", "local | rest"},
              {"some have addresses looked up, which others rely on",
               "IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | MATCH,DIRECT", "local | rest"},
@@ -99,12 +99,12 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                   "interval: 300, empty-fallback: COMPATIBLE}]")["proxy-groups"]);
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses}, {});
-    EXPECT_EQ(without_nodes["proxy-groups"], Value());
-    EXPECT_EQ((*without_nodes["rules"].list())[1], "MATCH,DIRECT");
+    EXPECT_EQ(without_nodes, from_yaml("{proxies: [], rules: ['MATCH,DIRECT']}"));
 
     auto vpn = from_yaml(
         "{proxies: [{name: eth, type: direct}, {name: VPN, type: direct, interface-name: "
-        "wg0}], rules: ['GEOSITE,x,VPN', 'MATCH,DIRECT']}");
+        "wg0}, {name: cable, type: direct, interface-name: eth0}], rules: ['GEOSITE,x,VPN', "
+        "'MATCH,DIRECT']}");
     (void)leave_out_geo_data(vpn, {geo_data::sites}, {});
     EXPECT_EQ((*vpn["proxy-groups"].list())[0]["empty-fallback"], "VPN");
     EXPECT_EQ((*vpn["rules"].list())[1], "MATCH,Until the geo data are there");

@@ -1,49 +1,10 @@
 #include "brask-tolmo-config-render/settings_overlay.h"
 
-#include <arpa/inet.h>
-
-#include <algorithm>
-
-#include "base/ascii_lower.h"
-#include "base/number.h"
-#include "base/white_space.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "data/core_boolean.h"
 #include "platform/address.h"
 
 namespace tolmo {
-
-namespace {
-
-// 127.0.0.1 and its short forms: 127.1 is the same address.
-bool is_ipv4_loopback(std::string_view host) {
-    std::vector<std::uint32_t> parts;
-    for (std::size_t start = 0; start <= host.size();) {
-        auto dot = std::min(host.find('.', start), host.size());
-        auto part = parse_decimal<std::uint32_t>(host.substr(start, dot - start));
-        if (!part) return false;
-        parts.push_back(*part);
-        start = dot + 1;
-    }
-    if (parts.size() < 2 || parts.size() > 4 || parts[0] != 127) return false;
-    // The last part fills all bytes that the others leave.
-    auto last = parts.back();
-    parts.pop_back();
-    return last < 1ULL << 8 * (4 - parts.size()) &&
-           std::ranges::all_of(parts, [](auto part) { return part <= 255; });
-}
-
-bool is_ipv6_loopback(std::string_view host) {
-    in6_addr address;
-    return inet_pton(AF_INET6, std::string(host).c_str(), &address) == 1 && IN6_IS_ADDR_LOOPBACK(&address);
-}
-
-bool is_loopback(std::string_view host) {
-    host = without_brackets(trimmed(host));
-    return ascii_lower(host) == "localhost" || is_ipv4_loopback(host) || is_ipv6_loopback(host);
-}
-
-}  // namespace
 
 void overlay_base_config(Mapping& config, Mapping const& base, Listeners const& enabled) {
     for (auto const& [key, value] : base) {

@@ -8,7 +8,9 @@
 
 #include <fmt/format.h>
 
+#include "base/ascii_lower.h"
 #include "base/number.h"
+#include "base/white_space.h"
 
 namespace tolmo {
 
@@ -19,6 +21,24 @@ bool read_number(std::string_view text, T& number) {
     auto const* end = text.data() + text.size();
     auto [stopped, error] = std::from_chars(text.data(), end, number);
     return error == std::errc() && stopped == end;
+}
+
+// 127.0.0.1 and its short forms: 127.1 is the same address.
+bool is_ipv4_loopback(std::string_view host) {
+    std::vector<std::uint32_t> parts;
+    for (std::size_t start = 0; start <= host.size();) {
+        auto dot = std::min(host.find('.', start), host.size());
+        auto part = parse_decimal<std::uint32_t>(host.substr(start, dot - start));
+        if (!part) return false;
+        parts.push_back(*part);
+        start = dot + 1;
+    }
+    if (parts.size() < 2 || parts.size() > 4 || parts[0] != 127) return false;
+    // The last part fills all bytes that the others leave.
+    auto last = parts.back();
+    parts.pop_back();
+    return last < 1ULL << 8 * (4 - parts.size()) &&
+           std::ranges::all_of(parts, [](auto part) { return part <= 255; });
 }
 
 }  // namespace
@@ -67,6 +87,13 @@ bool is_local_address(IpAddress const& address) {
     IpPrefix const alone{address, address.family == AF_INET ? 32U : 128U};
     return may_be_local_network(alone) || IpPrefix::parse("127.0.0.0/8")->holds(alone) ||
            IpPrefix::parse("::1/128")->holds(alone) || IpPrefix::parse("fc00::/7")->holds(alone);
+}
+
+bool is_loopback(std::string_view host) {
+    host = without_brackets(trimmed(host));
+    auto const address = IpAddress::parse(host);
+    return ascii_lower(host) == "localhost" || is_ipv4_loopback(host) ||
+           (address && address->text() == "::1");
 }
 
 bool has_local_ending(std::string_view name) {

@@ -47,6 +47,8 @@ struct IpPrefix {
 bool may_be_local_network(IpPrefix const& range);
 // Whether home and company networks have this address, or this machine alone.
 bool is_local_address(IpAddress const& address);
+// Whether this name or address stands for this machine: "localhost", "[::1]", "127.1".
+bool is_loopback(std::string_view host);
 // Whether a name in lowercase ends like those within home and company networks, such as "nas.lan". No public site has one.
 bool has_local_ending(std::string_view name);
 
