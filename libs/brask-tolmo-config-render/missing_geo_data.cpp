@@ -86,8 +86,9 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
     return section;
 }
 
-// Once an entry is lost, the stand-in group asks public servers for all names but three kinds. For these, the profile's own
-// servers are asked, as before: nodes, sites that are connected directly, and the local network.
+// Once an entry is lost, the stand-in group asks public servers for all names but these, for which the profile's own servers are
+// asked as before: nodes, sites that are connected directly, the local network, and what "nameserver-policy" has before its
+// first lost entry.
 Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     auto dns = without_lost_names(whole, is_lost);
     if (!list_in(whole["fallback"]).empty()) {
@@ -112,7 +113,12 @@ Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
         dns.set("direct-nameserver-follow-policy", true);
     }
     own.append("system");
-    dns.set("nameserver-policy", Mapping{{"*,+.home.arpa,+.internal,+.lan,+.local", own}});
+    Mapping policy{{"*,+.home.arpa,+.internal,+.lan,+.local", own}};
+    for (auto const& [names, servers] : mapping_in(whole["nameserver-policy"])) {
+        if (is_lost(names)) break;  // like a rule, it may have been for any name that the next ones are about
+        policy.set(names, servers);
+    }
+    dns.set("nameserver-policy", policy);
     dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
                                    fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
     dns.remove_in_order("fallback");   // would be asked as well

@@ -120,10 +120,10 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
     for (auto const& [name, dns, left] : std::initializer_list<Case>{
              {"an entry that is left could be for a site that a lost one was about",
               "nameserver: ['1.1.1.1#h3=true'], fallback: [5.5.5.5], prefer-h3: true, nameserver-policy:"
-              " {+.example: 4.4.4.4, 'a.example,geosite:x': '2.2.2.2#N'}",
-              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#h3=true', system]},"
+              " {+.example: 4.4.4.4, 'a.example,geosite:x': '2.2.2.2#N', +.com: 192.168.1.1}",
+              "NODE, nameserver-policy: {LOCAL: ['1.1.1.1#h3=true', system], +.example: 4.4.4.4},"
               "proxy-server-nameserver: ['1.1.1.1#h3=true'],"
-              "proxy-server-nameserver-policy: {+.example: 4.4.4.4},"
+              "proxy-server-nameserver-policy: {+.example: 4.4.4.4, +.com: 192.168.1.1},"
               "direct-nameserver: ['1.1.1.1#h3=true'], direct-nameserver-follow-policy: true"},
              {"the rules may lead to a node",
               "respect-rules: yes, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
