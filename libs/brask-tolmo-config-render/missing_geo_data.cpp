@@ -22,7 +22,8 @@ using IsLost = std::function<bool(Value const&)>;
 // Rules
 
 // "GEOSITE,ads,REJECT" can't have led to a node: what the profile sends through one didn't match this rule, and meets the same
-// next ones without it. But "private" stands for the local network, which is to be reached.
+// next ones without it. Not so GEOIP, which looks up the address, and "IP-CIDR,…,Main,no-resolve" may rely on that. "private"
+// stands for the local network, which is to be reached.
 bool can_be_passed_over(Rule const& rule) {
     return rule.type == "GEOSITE" && ascii_lower(rule.payload) != "private" &&
            (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP");
@@ -33,8 +34,10 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
     List kept;
     bool is_ended = false;
     for (auto const& line : rules) {
+        auto const rule = parse_rule(text_in(line));
         bool const lost = is_lost(line);  // asked also behind the end, to note each file that is needed
-        is_ended |= lost && has_nodes && !can_be_passed_over(parse_rule(text_in(line)));
+        // Sub-rules end like these, and for UDP that a node doesn't carry, the core would go on behind them.
+        is_ended |= has_nodes && (lost ? !can_be_passed_over(rule) : rule.type == "SUB-RULE");
         if (!lost && !is_ended) kept.append(line);
     }
     if (!is_ended) return kept;
@@ -47,19 +50,19 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
     return kept;
 }
 
-// Has only nodes, so no choice of the user makes it connect directly. The program has it use the node that is chosen in other
-// groups (core/selection/chosen_nodes.h). By itself, it passes over nodes that don't answer: the first one in a subscription
-// is often only a notice, such as "expires 2027-01-01".
-Mapping stand_in_group(List const& proxies) {
-    // The others are programs on this machine and interfaces, such as a VPN's. They may connect directly, so the first one is
-    // only used while there are no nodes at all.
+// Its members are nodes, so no choice of the user makes it connect directly. The program has it use the one that is chosen in
+// other groups (core/selection/chosen_nodes.h). By itself, it passes over those that don't answer: the first one in a
+// subscription is often only a notice, such as "expires 2027-01-01".
+Mapping stand_in_group(Mapping const& config) {
+    // Programs on this machine and interfaces, such as a VPN's, may connect directly. So they are used only if there's no node.
     List nodes, others;
-    for (auto const& node : proxies) {
+    for (auto const& node : list_in(config["proxies"])) {
         bool const is_other = is_loopback(text_in(node.untagged()["server"])) || has_own_interface(node);
         (is_other ? others : nodes).append(core_name_of(node).value_or(""));
     }
-    nodes.append("REJECT");       // the core wants a member; "exclude-type" takes this one out
-    others.append("COMPATIBLE");  // a direct connection, through which the core may load its lists of nodes
+    nodes.append("REJECT");  // the core wants a member; "exclude-type" takes this one out
+    // COMPATIBLE is a direct connection, through which the core may load its lists of nodes.
+    bool const awaits_nodes = !mapping_in(config["proxy-providers"]).empty();
     return {{"name", stand_in_name},
             {"type", "fallback"},
             {"hidden", true},
@@ -68,7 +71,7 @@ Mapping stand_in_group(List const& proxies) {
             {"exclude-type", fmt::format("{}", fmt::join(node_types_without_server, "|"))},
             {"url", "http://www.gstatic.com/generate_204"},
             {"interval", 300},
-            {"empty-fallback", others[0]}};
+            {"empty-fallback", awaits_nodes || others.empty() ? "COMPATIBLE" : others[0]}};
 }
 
 // Names
@@ -86,9 +89,9 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
     return section;
 }
 
-// Once an entry is lost, the stand-in group asks public servers for all names but these, for which the profile's own servers are
-// asked as before: nodes, sites that are connected directly, the local network, and what "nameserver-policy" has before its
-// first lost entry.
+// A question for a name goes out, too, and a lost entry may have sent it through a node. So once there is one, the stand-in group
+// asks public servers. The profile's own servers are still asked for nodes, for sites that are connected directly, for the local
+// network, and for what "nameserver-policy" has before its first lost entry.
 Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     auto dns = without_lost_names(whole, is_lost);
     if (!list_in(whole["fallback"]).empty()) {
@@ -123,8 +126,6 @@ Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
                                    fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
     dns.remove_in_order("fallback");   // would be asked as well
     dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
-    // Without a filter, all names get made-up addresses, so nobody is asked before a program connects.
-    for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) dns.remove_in_order(key);
     return dns;
 }
 
@@ -153,9 +154,7 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
         for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
             auto const file = geo_data::file_for(type, value, config);
             if (missing.contains(file)) left_out.emplace(file);
-            // Sub-rules may have been shortened. For UDP that a node doesn't carry, the core would go on behind them.
-            lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value)) ||
-                          type == "sub-rule";
+            lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value));
         });
         return lacks_data;
     };
@@ -170,7 +169,7 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     auto groups = list_in(config["proxy-groups"]);
     // A profile that was copied from the core's configuration has one, too.
     std::erase_if(groups.edit(), [](Value const& old) { return old.untagged()["name"] == stand_in_name; });
-    groups.append(stand_in_group(list_in(config["proxies"])));
+    groups.append(stand_in_group(config));
     if (has_nodes) left.set("proxy-groups", groups);
 
     if (!left_out.empty()) config = left;

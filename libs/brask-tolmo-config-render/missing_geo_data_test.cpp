@@ -139,8 +139,8 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
              {"which names get true addresses",
               "nameserver: [1.1.1.1], direct-nameserver: [1.1.1.1], proxy-server-nameserver: [1.1.1.1],"
               "fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
-              "NODE, direct-nameserver: [1.1.1.1], proxy-server-nameserver: [1.1.1.1],"
-              "nameserver-policy: {LOCAL: [1.1.1.1, system]}"},
+              "NODE, direct-nameserver: [1.1.1.1], proxy-server-nameserver: [1.1.1.1], fake-ip-filter-mode: "
+              "whitelist, fake-ip-filter: [a], nameserver-policy: {LOCAL: [1.1.1.1, system]}"},
              {"nothing is lost",
               "fallback: [1.1.1.1], nameserver: [2.2.2.2], fallback-filter: {geoip: false}, fake-ip-filter: "
               "[a]",
