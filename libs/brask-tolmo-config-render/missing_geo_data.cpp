@@ -89,9 +89,8 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
     return section;
 }
 
-// A question for a name goes out, too, and a lost entry may have sent it through a node. So once there is one, the stand-in group
-// asks public servers. The profile's own servers are still asked for nodes, for sites that are connected directly, for the local
-// network, and for what "nameserver-policy" has before its first lost entry.
+// A question for a name goes out, too, and a lost entry may have sent it through a node. So once there is one, all questions go
+// through the stand-in group, but for four exceptions.
 Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     auto dns = without_lost_names(whole, is_lost);
     if (!list_in(whole["fallback"]).empty()) {
@@ -103,29 +102,34 @@ Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     }
     if (dns == whole || !has_nodes) return dns;
 
-    // With "respect-rules", only those for nodes may be asked directly.
-    auto own =
-        list_in(dns[core_boolean(dns["respect-rules"]) == true ? "proxy-server-nameserver" : "nameserver"]);
+    dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
+                                   fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
+    dns.remove_in_order("fallback");
+    dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
+
+    // The exceptions. With "respect-rules", only the servers for nodes may be asked directly.
+    bool const only_for_nodes = core_boolean(whole["respect-rules"]) == true;
+    auto own = list_in(whole[only_for_nodes ? "proxy-server-nameserver" : "nameserver"]);
     if (own.empty()) own = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // as the core does
+    // 1. Nodes: without their addresses, no question gets through them.
     if (list_in(dns["proxy-server-nameserver"]).empty()) {
         dns.set("proxy-server-nameserver", own);
         dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
     }
+    // 2. Sites that a rule connects directly.
     if (list_in(dns["direct-nameserver"]).empty()) {
         dns.set("direct-nameserver", own);
         dns.set("direct-nameserver-follow-policy", true);
     }
+    // 3. The local network.
     own.append("system");
     Mapping policy{{"*,+.home.arpa,+.internal,+.lan,+.local", own}};
+    // 4. Names whose entries come before the first lost one.
     for (auto const& [names, servers] : mapping_in(whole["nameserver-policy"])) {
-        if (is_lost(names)) break;  // like a rule, it may have been for any name that the next ones are about
+        if (is_lost(names)) break;
         policy.set(names, servers);
     }
     dns.set("nameserver-policy", policy);
-    dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
-                                   fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
-    dns.remove_in_order("fallback");   // would be asked as well
-    dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
     return dns;
 }
 
