@@ -21,9 +21,9 @@ using IsLost = std::function<bool(Value const&)>;
 
 // Rules
 
-// "GEOSITE,ads,REJECT" can't have led to a node: what the profile sends through one didn't match this rule, and meets the same
-// next ones without it. Not so GEOIP, which looks up the address, and "IP-CIDR,…,Main,no-resolve" may rely on that. "private"
-// stands for the local network, which is to be reached.
+// Whether the rules behind this lost one still count, since it can't have led to a node: "GEOSITE,ads,REJECT". Not so GEOIP:
+// it also looks up the address that a later "IP-CIDR,…,Main,no-resolve" may need. And "private" is the local network, which
+// only the end of the list reaches.
 bool can_be_passed_over(Rule const& rule) {
     return rule.type == "GEOSITE" && ascii_lower(rule.payload) != "private" &&
            (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP");
@@ -36,9 +36,10 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
     for (auto const& line : rules) {
         auto const rule = parse_rule(text_in(line));
         bool const lost = is_lost(line);  // asked also behind the end, to note each file that is needed
-        // Sub-rules end like these, and for UDP that a node doesn't carry, the core would go on behind them.
-        is_ended |= has_nodes && (lost ? !can_be_passed_over(rule) : rule.type == "SUB-RULE");
+        is_ended |= has_nodes && lost && !can_be_passed_over(rule);
         if (!lost && !is_ended) kept.append(line);
+        // Behind it, the core goes on with UDP that the sub-rules' node doesn't carry, and might find a DIRECT there.
+        is_ended |= has_nodes && rule.type == "SUB-RULE";
     }
     if (!is_ended) return kept;
     // The local network: connections to its addresses, without a name or with one that only home and company networks use.
@@ -53,16 +54,16 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
 // Its members are nodes, so no choice of the user makes it connect directly. The program has it use the one that is chosen in
 // other groups (core/selection/chosen_nodes.h). By itself, it passes over those that don't answer: the first one in a
 // subscription is often only a notice, such as "expires 2027-01-01".
-Mapping stand_in_group(Mapping const& config) {
-    // Programs on this machine and interfaces, such as a VPN's, may connect directly. So they are used only if there's no node.
+Mapping stand_in_group(List const& proxies) {
+    // Programs on this machine and interfaces, such as a VPN's, may connect directly. The first one is used while there's no
+    // node, or else COMPATIBLE, a direct connection, through which the core may load its lists of nodes.
     List nodes, others;
-    for (auto const& node : list_in(config["proxies"])) {
+    for (auto const& node : proxies) {
         bool const is_other = is_loopback(text_in(node.untagged()["server"])) || has_own_interface(node);
         (is_other ? others : nodes).append(core_name_of(node).value_or(""));
     }
     nodes.append("REJECT");  // the core wants a member; "exclude-type" takes this one out
-    // COMPATIBLE is a direct connection, through which the core may load its lists of nodes.
-    bool const awaits_nodes = !mapping_in(config["proxy-providers"]).empty();
+    others.append("COMPATIBLE");
     return {{"name", stand_in_name},
             {"type", "fallback"},
             {"hidden", true},
@@ -71,7 +72,7 @@ Mapping stand_in_group(Mapping const& config) {
             {"exclude-type", fmt::format("{}", fmt::join(node_types_without_server, "|"))},
             {"url", "http://www.gstatic.com/generate_204"},
             {"interval", 300},
-            {"empty-fallback", awaits_nodes || others.empty() ? "COMPATIBLE" : others[0]}};
+            {"empty-fallback", others[0]}};
 }
 
 // Names
@@ -111,12 +112,12 @@ Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     bool const only_for_nodes = core_boolean(whole["respect-rules"]) == true;
     auto own = list_in(whole[only_for_nodes ? "proxy-server-nameserver" : "nameserver"]);
     if (own.empty()) own = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // as the core does
-    // 1. Nodes: without their addresses, no question gets through them.
+    // 1. Nodes: without their addresses, no question gets through them. No other names are asked for here.
     if (list_in(dns["proxy-server-nameserver"]).empty()) {
         dns.set("proxy-server-nameserver", own);
         dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
     }
-    // 2. Sites that a rule connects directly.
+    // 2. Sites that are connected directly. The core asks these servers only once a rule has led to DIRECT.
     if (list_in(dns["direct-nameserver"]).empty()) {
         dns.set("direct-nameserver", own);
         dns.set("direct-nameserver-follow-policy", true);
@@ -140,44 +141,46 @@ bool is_stand_in_group(std::string_view name) { return name == stand_in_name; }
 std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
                                          ListsWithoutGeoData const& lists) {
     if (missing.empty() && lists.empty()) return {};
-    std::set<std::string> left_out;
+    std::set<std::string> needed_files;
     std::set<std::string_view> lost_sets;
-    auto left = config;
+    auto reduced = config;
     auto sets = mapping_in(config["rule-providers"]);
     for (auto const& [name, files] : lists) {
         lost_sets.insert(as_condition_value(name));
-        left_out.insert(files.begin(), files.end());
+        needed_files.insert(files.begin(), files.end());
         // At a start, the core would look for what each line names.
         if (auto* set = sets.edit(name); set && set->edit_untagged().mapping())
             set->edit_untagged().mapping()->set("payload", List());
     }
-    if (!sets.empty()) left.set("rule-providers", sets);
+    if (!sets.empty()) reduced.set("rule-providers", sets);
 
     IsLost const is_lost = [&](Value const& rule_or_name) {
         bool lacks_data = false;
         for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
             auto const file = geo_data::file_for(type, value, config);
-            if (missing.contains(file)) left_out.emplace(file);
+            if (missing.contains(file)) needed_files.emplace(file);
             lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value));
         });
         return lacks_data;
     };
     bool const has_nodes = tolmo::has_nodes(config);
-    if (auto* dns = left.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes, is_lost);
-    if (auto* sniffer = left.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
-    if (auto* rules = left.edit("rules")) *rules = without_lost_rules(list_in(*rules), has_nodes, is_lost);
+    if (auto* dns = reduced.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes, is_lost);
+    if (auto* sniffer = reduced.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
+    if (auto* rules = reduced.edit("rules")) *rules = without_lost_rules(list_in(*rules), has_nodes, is_lost);
     auto sub_rules = mapping_in(config["sub-rules"]);
     for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules), has_nodes, is_lost);
-    if (!sub_rules.empty()) left.set("sub-rules", sub_rules);
+    if (!sub_rules.empty()) reduced.set("sub-rules", sub_rules);
 
-    auto groups = list_in(config["proxy-groups"]);
-    // A profile that was copied from the core's configuration has one, too.
-    std::erase_if(groups.edit(), [](Value const& old) { return old.untagged()["name"] == stand_in_name; });
-    groups.append(stand_in_group(config));
-    if (has_nodes) left.set("proxy-groups", groups);
-
-    if (!left_out.empty()) config = left;
-    return left_out;
+    if (has_nodes) {
+        auto groups = list_in(config["proxy-groups"]);
+        // A profile that was copied from the core's configuration has one, too.
+        std::erase_if(groups.edit(),
+                      [](Value const& old) { return old.untagged()["name"] == stand_in_name; });
+        groups.append(stand_in_group(list_in(config["proxies"])));
+        reduced.set("proxy-groups", groups);
+    }
+    if (!needed_files.empty()) config = reduced;
+    return needed_files;
 }
 
 }  // namespace tolmo

@@ -69,7 +69,8 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
 TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
     EXPECT_EQ(without_geo_data("RULE-SET,t,N | NOT,((RULE-SET,s (2))),N", {{"s (2)", {"GeoSite.dat"}}}),
               "RULE-SET,t,N | local | rest");
-    EXPECT_EQ(without_geo_data("SUB-RULE,(DOMAIN,a),l | MATCH,DIRECT"), "local | rest")
+    EXPECT_EQ(without_geo_data("SUB-RULE,(DOMAIN,a),l | MATCH,DIRECT"),
+              "SUB-RULE,(DOMAIN,a),l | local | rest")
         << "for UDP, the core would go on behind it if the node carries none";
     auto config =
         from_yaml(fmt::format("{}rules: ['RULE-SET,d,DIRECT']\n"
