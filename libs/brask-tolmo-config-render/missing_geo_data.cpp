@@ -54,15 +54,22 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
 // Its members are nodes, so no choice of the user makes it connect directly. The program has it use the one that is chosen in
 // other groups (core/selection/chosen_nodes.h). By itself, it passes over those that don't answer: the first one in a
 // subscription is often only a notice, such as "expires 2027-01-01".
-Mapping stand_in_group(List const& proxies) {
-    // Programs on this machine and interfaces, such as a VPN's, may connect directly. The first one is used while there's no
-    // node, or else COMPATIBLE, a direct connection, through which the core may load its lists of nodes.
-    List nodes, others;
-    for (auto const& node : proxies) {
-        bool const is_other = is_loopback(text_in(node.untagged()["server"])) || has_own_interface(node);
-        (is_other ? others : nodes).append(core_name_of(node).value_or(""));
+Mapping stand_in_group(Mapping const& config) {
+    // Programs on this machine and interfaces, such as a VPN's, may connect directly, so they don't stand in for other nodes.
+    List nodes, programs, interfaces;
+    for (auto const& node : list_in(config["proxies"])) {
+        auto const name = core_name_of(node).value_or("");
+        if (has_own_interface(node))
+            interfaces.append(name);
+        else if (is_loopback(text_in(node.untagged()["server"])))
+            programs.append(name);
+        else
+            nodes.append(name);
     }
+    if (nodes.empty() && mapping_in(config["proxy-providers"]).empty()) nodes = programs;
     nodes.append("REJECT");  // the core wants a member; "exclude-type" takes this one out
+    // Used while there's no node. COMPATIBLE is a direct connection, through which the core may load its lists of nodes.
+    auto others = programs.empty() ? interfaces : programs;
     others.append("COMPATIBLE");
     return {{"name", stand_in_name},
             {"type", "fallback"},
@@ -176,7 +183,7 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
         // A profile that was copied from the core's configuration has one, too.
         std::erase_if(groups.edit(),
                       [](Value const& old) { return old.untagged()["name"] == stand_in_name; });
-        groups.append(stand_in_group(list_in(config["proxies"])));
+        groups.append(stand_in_group(config));
         reduced.set("proxy-groups", groups);
     }
     if (!needed_files.empty()) config = reduced;

@@ -101,14 +101,27 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses}, {});
     EXPECT_EQ(without_nodes, from_yaml("{proxies: [], rules: ['MATCH,DIRECT']}"));
+}
 
-    auto vpn = from_yaml(
-        "{proxies: [{name: eth, type: direct}, {name: VPN, type: direct, interface-name: "
-        "wg0}, {name: cable, type: direct, interface-name: eth0}], rules: ['GEOSITE,x,VPN', "
-        "'MATCH,DIRECT']}");
-    (void)leave_out_geo_data(vpn, {geo_data::sites}, {});
-    EXPECT_EQ((*vpn["proxy-groups"].list())[0]["empty-fallback"], "VPN");
-    EXPECT_EQ((*vpn["rules"].list())[1], "MATCH,Until the geo data are there");
+TEST(MissingGeoData, TakeProgramsAndInterfacesOfThisMachineOnlyWhereTheProfileHasNoOtherNodes) {
+    std::string const vpn = "{name: VPN, type: direct, interface-name: wg0}",
+                      program = "{name: Tor, type: socks5, server: 127.0.0.1}";
+    struct Case {
+        std::string nodes;
+        std::string_view members, fallback;
+    };
+    for (auto const& [nodes, members, fallback] : std::initializer_list<Case>{
+             {"proxies: [" + vpn + "]", "[REJECT]", "VPN"},
+             {"proxies: [" + vpn + ", " + program + "]", "[Tor, REJECT]", "Tor"},
+             {"proxy-providers: {list: {}}, proxies: [" + program + "]", "[REJECT]", "Tor"},
+             {"proxies: [" + program + ", {name: N, type: ss}]", "[N, REJECT]", "Tor"},
+         }) {
+        auto config = from_yaml(fmt::format("{{{}, rules: ['GEOSITE,x,N']}}", nodes));
+        (void)leave_out_geo_data(config, {geo_data::sites}, {});
+        auto const& group = (*config["proxy-groups"].list())[0].untagged();
+        EXPECT_EQ(group["proxies"], from_yaml(fmt::format("{{m: {}}}", members))["m"]) << nodes;
+        EXPECT_EQ(group["empty-fallback"], Value(fallback)) << nodes;
+    }
 }
 
 TEST(MissingGeoData, HaveNodesAskForNames) {
