@@ -190,8 +190,10 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
             if (TRY(try_with(bases, substitute))) return true;
         return false;
     };
+    // The first has just been refused, but the core removes geo data that it finds damaged, and can do without.
+    bool const lacked_data = problem.fault && problem.fault->kind == FaultKind::GeoDataMissing;
     // The user's DNS settings stay on if any text suits them. They may also name a list that the geo data lack.
-    if (TRY(try_all(std::span(bases).subspan(1)))) return true;  // the first has just been refused
+    if (TRY(try_all(std::span(bases).subspan(lacked_data ? 0 : 1)))) return true;
     return is_refused && allowed == Substitutes::All && !limit.ended() &&
                    turn_refused_dns_override_off(config, needs_.validator, wait)
                ? try_all(bases)

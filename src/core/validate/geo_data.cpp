@@ -105,8 +105,11 @@ Result<fs::path> prepare_folder_in_use() {
 Result<> provide_geo_data(fs::path const& folder, fs::path const& shared_folder, std::string_view name) {
     std::error_code ignored;
     auto file = find_geo_data(folder, name);
-    for (; look_at_geo_data(file) == GeoDataState::Damaged; file = find_geo_data(folder, name))
-        TRY(move_file(file, fs::path(file) += damaged));
+    for (; look_at_geo_data(file) == GeoDataState::Damaged; file = find_geo_data(folder, name)) {
+        auto const place = fs::path(file) += damaged;
+        fs::remove(place, ignored);  // if both are names of one file, a move would do nothing
+        TRY(move_file(file, place));
+    }
     auto const source = find_geo_data(shared_folder, name);
     if (look_at_geo_data(file) != GeoDataState::Usable && folder != shared_folder &&
         look_at_geo_data(source) == GeoDataState::Usable) {

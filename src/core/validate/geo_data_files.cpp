@@ -126,9 +126,8 @@ GeoDataState look_at_geo_data(fs::path const& file) {
         return state;
     };
     if (auto const state = looked_at.get(file, look)) return *state;
-    std::error_code unknown;
-    // At a named pipe, for example, the core would wait for ever.
-    return exists(file, unknown) ? GeoDataState::Damaged : GeoDataState::Empty;
+    // At a named pipe, the core would wait for ever. At a link that leads nowhere, it would try to download the data.
+    return is_missing(file) ? GeoDataState::Empty : GeoDataState::Damaged;
 }
 
 std::string empty_geo_data(std::string_view name) {
