@@ -1456,6 +1456,16 @@ TEST_F(CoreLife, ARestartDoesWithoutGeoDataThatAreGone) {
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+TEST_F(CoreLife, GeoDataThatOnlyTheCoreFindsDamagedCostNoProfile) {
+    home.write("geo-data/shared/GeoSite.dat", some_lists(std::string(1, '\0')));
+    home.write("profiles/L1.yaml",
+               "{geox-url: {geosite: 'http://127.0.0.1:1/'}, rules: ['GEOSITE,cn,DIRECT', 'MATCH,REJECT']}");
+    start();
+    EXPECT_EQ(program->call("get_runtime_state")["profileProblem"], Value());
+    EXPECT_EQ(program->call("get_runtime_config")["rules"], Value(List::of("MATCH,REJECT")));
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, WithoutGeoDataTheRestUsesTheNodeThatTheUserHasChosen) {
     home.write("profiles/L1.yaml", R"(
 geox-url: {geosite: 'http://127.0.0.1:1/'}

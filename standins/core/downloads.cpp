@@ -45,8 +45,12 @@ Result<> fetch_geo_data(std::string_view rule_type, Value const& config,
     auto const url = text_in(config["geox-url"], data->address);
     if (url.empty()) return {};
     std::error_code ignored;
-    for (auto const& entry : std::filesystem::directory_iterator(folder, ignored))
-        if (std::ranges::count(data->files, ascii_lower(entry.path().filename().string())) > 0) return {};
+    for (auto const& entry : list_folder(folder).value_or({})) {
+        if (std::ranges::count(data->files, ascii_lower(entry.filename().string())) == 0) continue;
+        // The core reads the entries of "CN", and removes the file if it can't. Here, a zero stands for damage.
+        if (data->rule != "GeoSite" || !read_bytes(entry).value_or("").contains('\0')) return {};
+        std::filesystem::remove(entry, ignored);
+    }
     auto const fetched = fetch(url, folder / data->files.back(), Wait())
                              .context("can't download {}: Get \"{}\"", data->shown, url);
     if (!fetched) {

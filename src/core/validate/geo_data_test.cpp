@@ -97,6 +97,12 @@ TEST(GeoData, AreEmptyWhereTheCoreCouldNotUseThem) {
         EXPECT_EQ(read_bytes(shared / name).take(), empty_geo_data(name));
     EXPECT_EQ(read_bytes(shared / "geosite.dat").take(), ours);
     EXPECT_EQ(read_bytes(shared / "ASN.mmdb.damaged").take(), "<html>") << "it may be the user's";
+    // Two names of one file, as from a tool that saves space. And a link to a disk that is away.
+    create_hard_link(shared / "ASN.mmdb.damaged", shared / "asn.mmdb");
+    create_symlink("/nowhere/GeoIP.dat", shared / "GeoIP.dat");
+    ASSERT_TRUE(prepare_home_for_check(geo_data_folder("")));
+    EXPECT_EQ(read_bytes(find_geo_data(shared, "ASN.mmdb")).take(), empty_geo_data("ASN.mmdb"));
+    EXPECT_EQ(read_bytes(find_geo_data(shared, "GeoIP.dat")).take(), empty_geo_data("geoip.dat"));
     auto const folder = geo_data_folder(write_core_yaml(with_addresses("a")));
     home.write("geo-data/" + folder + "/GeoSite.dat", "<html>");
     EXPECT_EQ(read_bytes(prepare_home_for_check(folder).take() / "geosite.dat").take(), ours);
