@@ -1457,10 +1457,11 @@ TEST_F(CoreLife, ARestartDoesWithoutGeoDataThatAreGone) {
 }
 
 TEST_F(CoreLife, GeoDataThatOnlyTheCoreFindsDamagedCostNoProfile) {
-    home.write("geo-data/shared/GeoSite.dat", some_lists(std::string(1, '\0')));
     home.write("profiles/L1.yaml",
                "{geox-url: {geosite: 'http://127.0.0.1:1/'}, rules: ['GEOSITE,cn,DIRECT', 'MATCH,REJECT']}");
     start();
+    home.write("geo-data/in-use/GeoSite.dat", some_lists(std::string(1, '\0')));
+    program->call("restart_core");
     EXPECT_EQ(program->call("get_runtime_state")["profileProblem"], Value());
     EXPECT_EQ(program->call("get_runtime_config")["rules"], Value(List::of("MATCH,REJECT")));
     program->end();  // the stand-in doesn't report the profile's "geox-url"

@@ -45,11 +45,18 @@ Result<> fetch_geo_data(std::string_view rule_type, Value const& config,
     auto const url = text_in(config["geox-url"], data->address);
     if (url.empty()) return {};
     std::error_code ignored;
-    for (auto const& entry : list_folder(folder).value_or({})) {
-        if (std::ranges::count(data->files, ascii_lower(entry.filename().string())) == 0) continue;
-        // The core reads the entries of "CN", and removes the file if it can't. Here, a zero stands for damage.
-        if (data->rule != "GeoSite" || !read_bytes(entry).value_or("").contains('\0')) return {};
-        std::filesystem::remove(entry, ignored);
+    auto files = list_folder(folder).value_or({});
+    std::erase_if(files, [&](std::filesystem::path const& file) {
+        return std::ranges::count(data->files, ascii_lower(file.filename().string())) == 0;
+    });
+    // The core reads the entries of "CN", and gets the file anew if it can't. Here, a zero stands for damage.
+    auto const is_damaged = [](std::filesystem::path const& file) {
+        return read_bytes(file).value_or("").contains('\0');
+    };
+    if (!files.empty()) {
+        auto const& file = std::ranges::min(files);
+        if (data->rule != "GeoSite" || !is_damaged(file)) return {};
+        std::filesystem::remove(file, ignored);
     }
     auto const fetched = fetch(url, folder / data->files.back(), Wait())
                              .context("can't download {}: Get \"{}\"", data->shown, url);
