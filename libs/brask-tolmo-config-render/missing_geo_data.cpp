@@ -22,8 +22,8 @@ using IsLost = std::function<bool(Value const&)>;
 // Rules
 
 // Whether the rules behind this lost one still count, since it can't have led to a node: "GEOSITE,ads,REJECT". Not so GEOIP:
-// it also looks up the address that a later "IP-CIDR,…,Main,no-resolve" may need. And "private" is the local network, which
-// only the end of the list reaches.
+// it also looks up the address that a later "IP-CIDR,…,Main,no-resolve" may need. And "private" is the local network, for which
+// only a list that has ended has a rule.
 bool can_be_passed_over(Rule const& rule) {
     return rule.type == "GEOSITE" && ascii_lower(rule.payload) != "private" &&
            (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP");
@@ -38,12 +38,13 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
         bool const lost = is_lost(line);  // asked also behind the end, to note each file that is needed
         is_ended |= has_nodes && lost && !can_be_passed_over(rule);
         if (!lost && !is_ended) kept.append(line);
-        // Behind it, the core goes on with UDP that the sub-rules' node doesn't carry, and might find a DIRECT there.
+        // Each such line ends the list: behind it, UDP that the sub-rules' node doesn't carry might find a DIRECT.
         is_ended |= has_nodes && rule.type == "SUB-RULE";
     }
     if (!is_ended) return kept;
     // The local network: connections to its addresses, without a name or with one that only home and company networks use.
-    // For other names, a local address can be a censor's answer.
+    // For other names, a local address can be a censor's answer. The core looks up each name that reaches "GEOIP", so the
+    // other condition comes first.
     kept.append(R"(AND,((DOMAIN-REGEX,(^[^.]*|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)),DIRECT)");
     kept.append(fmt::format("MATCH,{}", stand_in_name));
     // For UDP, the core passes over a node that carries none, and would connect directly if no rule were left.
@@ -67,7 +68,8 @@ Mapping stand_in_group(Mapping const& config) {
             nodes.append(name);
     }
     if (nodes.empty() && mapping_in(config["proxy-providers"]).empty()) nodes = programs;
-    nodes.append("REJECT");  // the core wants a member; "exclude-type" takes this one out
+    nodes.append(
+        "REJECT");  // the core wants a member; "exclude-type" takes out this one and direct connections
     // Used while there's no node. COMPATIBLE is a direct connection, through which the core may load its lists of nodes.
     auto others = programs.empty() ? interfaces : programs;
     others.append("COMPATIBLE");
@@ -101,21 +103,22 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
 // through the stand-in group, but for four exceptions.
 Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     auto dns = without_lost_names(whole, is_lost);
+    bool has_lost = dns != whole;
     if (!list_in(whole["fallback"]).empty()) {
         // These servers are asked for listed names, and where the answer of the first ones lies abroad.
         auto const& filter = whole["fallback-filter"].untagged();
-        bool lost = core_boolean(filter["geoip"]) != false && is_lost("geoip:cn");
-        lost |= !list_in(filter["geosite"]).empty() && is_lost("geosite:cn");
-        if (lost) dns.remove_in_order("fallback");
+        has_lost |= core_boolean(filter["geoip"]) != false && is_lost("geoip:cn");
+        has_lost |= !list_in(filter["geosite"]).empty() && is_lost("geosite:cn");
     }
-    if (dns == whole || !has_nodes) return dns;
+    if (!has_lost) return whole;
+    dns.remove_in_order("fallback");
+    if (!has_nodes) return dns;
 
     dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
                                    fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
-    dns.remove_in_order("fallback");
     dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
 
-    // The exceptions. With "respect-rules", only the servers for nodes may be asked directly.
+    // The exceptions ask the profile's own servers. With "respect-rules", only those for nodes may be asked directly.
     bool const only_for_nodes = core_boolean(whole["respect-rules"]) == true;
     auto own = list_in(whole[only_for_nodes ? "proxy-server-nameserver" : "nameserver"]);
     if (own.empty()) own = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // as the core does
@@ -155,7 +158,7 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     for (auto const& [name, files] : lists) {
         lost_sets.insert(as_condition_value(name));
         needed_files.insert(files.begin(), files.end());
-        // At a start, the core would look for what each line names.
+        // These lines would make the core look for the missing data at each start.
         if (auto* set = sets.edit(name); set && set->edit_untagged().mapping())
             set->edit_untagged().mapping()->set("payload", List());
     }

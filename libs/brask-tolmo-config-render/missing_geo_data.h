@@ -4,8 +4,8 @@
 //     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
 //
 // Nothing may connect directly that the profile sends through a node, whatever the user chooses meanwhile. So:
-// - The rules count up to the first lost one that may have led to a node. Behind it, the local network is reached directly, and
-//   all else through the stand-in group, which has only nodes.
+// - The rules count up to the first lost one that may have led to a node, or up to the first SUB-RULE. Behind it, the local
+//   network is reached directly, and all else through the stand-in group, which has only nodes.
 // - Once the settings for names ("dns") have lost an entry, questions for names go through the stand-in group, too, except for
 //   nodes, for sites that a rule connects directly, and for the local network.
 //
