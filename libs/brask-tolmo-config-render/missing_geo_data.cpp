@@ -22,8 +22,8 @@ using IsLost = std::function<bool(Value const&)>;
 // Rules
 
 // Whether the rules behind this lost one still count, since it can't have led to a node: "GEOSITE,ads,REJECT". Not so GEOIP:
-// it also looks up the address that a later "IP-CIDR,…,Main,no-resolve" may need. And "private" is the local network, for which
-// only a list that has ended has a rule.
+// it also looks up the address that a later "IP-CIDR,…,Main,no-resolve" may need. And "private" is the local network: only
+// a list that has ended has a rule of its own for that.
 bool can_be_passed_over(Rule const& rule) {
     return rule.type == "GEOSITE" && ascii_lower(rule.payload) != "private" &&
            (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP");
@@ -68,8 +68,8 @@ Mapping stand_in_group(Mapping const& config) {
             nodes.append(name);
     }
     if (nodes.empty() && mapping_in(config["proxy-providers"]).empty()) nodes = programs;
-    nodes.append(
-        "REJECT");  // the core wants a member; "exclude-type" takes out this one and direct connections
+    // The core wants a member. "exclude-type" takes this one out again, and any direct connection.
+    nodes.append("REJECT");
     // Used while there's no node. COMPATIBLE is a direct connection, through which the core may load its lists of nodes.
     auto others = programs.empty() ? interfaces : programs;
     others.append("COMPATIBLE");
