@@ -56,10 +56,12 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
 // other groups (core/selection/chosen_nodes.h). By itself, it passes over those that don't answer: the first one in a
 // subscription is often only a notice, such as "expires 2027-01-01".
 Mapping stand_in_group(Mapping const& config) {
-    // Programs on this machine and interfaces, such as a VPN's, may connect directly, so they don't stand in for other nodes.
+    // A program on this machine may connect directly, and so may an interface that isn't a VPN's. These come after all others.
     List nodes, programs, interfaces;
+    auto const direct = direct_nodes(config);
     for (auto const& node : list_in(config["proxies"])) {
         auto const name = core_name_of(node).value_or("");
+        if (direct.contains(name)) continue;
         if (has_own_interface(node))
             interfaces.append(name);
         else if (is_loopback(text_in(node.untagged()["server"])))
@@ -67,21 +69,19 @@ Mapping stand_in_group(Mapping const& config) {
         else
             nodes.append(name);
     }
-    if (nodes.empty() && mapping_in(config["proxy-providers"]).empty()) nodes = programs;
-    // The core wants a member. "exclude-type" takes this one out again, and any direct connection.
-    nodes.append("REJECT");
-    // Used while there's no node. COMPATIBLE is a direct connection, through which the core may load its lists of nodes.
-    auto others = programs.empty() ? interfaces : programs;
-    others.append("COMPATIBLE");
+    for (auto const& name : interfaces) programs.append(name);
+    bool const has_lists = !mapping_in(config["proxy-providers"]).empty();
+    if (nodes.empty() && !has_lists) nodes = programs;
+    programs.append("COMPATIBLE");  // a direct connection, without which the core might load no list
     return {{"name", stand_in_name},
             {"type", "fallback"},
             {"hidden", true},
             {"proxies", nodes},
             {"include-all-providers", true},
-            {"exclude-type", fmt::format("{}", fmt::join(node_types_without_server, "|"))},
+            {"exclude-type", has_lists ? fmt::format("{}", fmt::join(node_types_without_server, "|")) : ""},
             {"url", "http://www.gstatic.com/generate_204"},
             {"interval", 300},
-            {"empty-fallback", others[0]}};
+            {"empty-fallback", programs[0]}};  // used until a list has loaded
 }
 
 // Names

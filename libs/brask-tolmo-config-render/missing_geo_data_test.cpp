@@ -5,6 +5,7 @@
 
 #include "base/replace_all.h"
 #include "base/white_space.h"
+#include "data/json.h"
 #include "tests/support/yaml_cases.h"
 
 namespace tolmo {
@@ -91,13 +92,12 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                               "rules: ['GEOIP,CN,N']",
                               groups));
     (void)leave_out_geo_data(config, {geo_data::addresses}, {});
-    EXPECT_EQ(
-        config["proxy-groups"],
-        from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
-                  "{name: Until the geo data are there, type: fallback, hidden: true, proxies: [N, REJECT],"
-                  "include-all-providers: true,"
-                  "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
-                  "interval: 300, empty-fallback: COMPATIBLE}]")["proxy-groups"]);
+    EXPECT_EQ(config["proxy-groups"],
+              from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
+                        "{name: Until the geo data are there, type: fallback, hidden: true, proxies: [N],"
+                        "include-all-providers: true,"
+                        "exclude-type: '', url: 'http://www.gstatic.com/generate_204',"
+                        "interval: 300, empty-fallback: COMPATIBLE}]")["proxy-groups"]);
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses}, {});
     EXPECT_EQ(without_nodes, from_yaml("{proxies: [], rules: ['MATCH,DIRECT']}"));
@@ -108,19 +108,21 @@ TEST(MissingGeoData, TakeProgramsAndInterfacesOfThisMachineOnlyWhereTheProfileHa
                       program = "{name: Tor, type: socks5, server: 127.0.0.1}";
     struct Case {
         std::string nodes;
-        std::string_view members, fallback;
+        std::string_view members, excluded, until_lists_load;
     };
-    for (auto const& [nodes, members, fallback] : std::initializer_list<Case>{
-             {"proxies: [" + vpn + "]", "[REJECT]", "VPN"},
-             {"proxies: [" + vpn + ", " + program + "]", "[Tor, REJECT]", "Tor"},
-             {"proxy-providers: {list: {}}, proxies: [" + program + "]", "[REJECT]", "Tor"},
-             {"proxies: [" + program + ", {name: N, type: ss}]", "[N, REJECT]", "Tor"},
+    for (auto const& [nodes, members, excluded, until_lists_load] : std::initializer_list<Case>{
+             {"proxies: [{name: eth, type: direct}, " + vpn + ", " + program + "]", "[Tor, VPN]", "", "Tor"},
+             {"proxies: [" + program + ", {name: N, type: ss}]", "[N]", "", "Tor"},
+             {"proxies: [" + vpn + "], proxy-providers: {list: {}}", "[]", "direct|reject|dns|rematch",
+              "VPN"},
          }) {
         auto config = from_yaml(fmt::format("{{{}, rules: ['GEOSITE,x,N']}}", nodes));
         (void)leave_out_geo_data(config, {geo_data::sites}, {});
         auto const& group = (*config["proxy-groups"].list())[0].untagged();
-        EXPECT_EQ(group["proxies"], from_yaml(fmt::format("{{m: {}}}", members))["m"]) << nodes;
-        EXPECT_EQ(group["empty-fallback"], Value(fallback)) << nodes;
+        EXPECT_EQ(write_json(group["proxies"]),
+                  write_json(from_yaml(fmt::format("{{m: {}}}", members))["m"]));
+        EXPECT_EQ(group["exclude-type"], Value(excluded)) << nodes;
+        EXPECT_EQ(group["empty-fallback"], Value(until_lists_load)) << nodes;
     }
 }
 
