@@ -688,7 +688,7 @@ TEST_F(ServiceModeOfAUser, GetsItsDataFolderBackFromRoot) {
 
 TEST_F(ServiceModeOfAUser, TakesNewerGeodataFromTheServiceOnceItHasSettled) {
     auto const now = fs::file_time_type::clock::now();
-    home.write("core/geoip.dat", some_lists("old"));
+    home.write("core/geoip.dat", some_lists("old", '\n'));
     last_write_time(home / "core/geoip.dat", now - 2h);
     launch_in_service_mode();
     auto const download = [&](std::string const& bytes, auto time) {
@@ -697,7 +697,7 @@ TEST_F(ServiceModeOfAUser, TakesNewerGeodataFromTheServiceOnceItHasSettled) {
         call("patch_brask_config", {{"payload", Mapping{{"ipv6", false}}}});
     };
 
-    auto const large = some_lists(std::string(2'500'000, 'n'));
+    auto const large = some_lists(std::string(2'500'000, 'n'), '\n');
     download(large, now - 1h);
     EXPECT_TRUE(home.read("core/geoip.dat") == large);
     EXPECT_EQ(last_write_time(home / "core/geoip.dat"), now - 1h);
@@ -712,14 +712,14 @@ TEST_F(ServiceModeOfAUser, TakesNewerGeodataFromTheServiceOnceItHasSettled) {
 TEST_F(ServiceModeOfAUser, KeepsACoreWhoseNewFilesHaveNoPlace) {
     launch_in_service_mode();
     auto const core = the_core();
-    home.write("core/geoip.dat", some_lists("new"));
+    home.write("core/geoip.dat", some_lists("new", '\n'));
     permissions(core_home(), fs::perms::owner_read | fs::perms::owner_exec);
     program->call_in_vain("restart_core");
     EXPECT_EQ(the_core(), core);
     permissions(core_home(), fs::perms::owner_all);
     call("restart_core");
     EXPECT_NE(the_core(), core);
-    EXPECT_EQ(content(core_home() / "geoip.dat"), some_lists("new"));
+    EXPECT_EQ(content(core_home() / "geoip.dat"), some_lists("new", '\n'));
 }
 
 TEST_F(ServiceModeOfAUser, MirrorsWhatTheCoreDownloadsForAProvider) {

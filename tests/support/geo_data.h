@@ -5,15 +5,15 @@
 
 namespace tolmo {
 
-// The list "CN" has one entry.
-inline std::string some_lists(std::string const& entry = "x") {
+// The list "CN" has one entry: a site, or with the key '\n' an address.
+inline std::string some_lists(std::string const& entry = "x", char key = '\x12') {
     auto const field = [](char key, std::string const& content) {
         std::string head(1, key);
         for (auto size = content.size(); size > 0; size /= 128)
             head += static_cast<char>(size % 128 + (size < 128 ? 0 : 128));
         return head + content;
     };
-    return field('\n', field('\n', "CN") + field('\x12', entry));
+    return field('\n', field('\n', "CN") + field('\x12', field(key, entry)));
 }
 
 // The country of all IPv6 addresses from 8000:: on.

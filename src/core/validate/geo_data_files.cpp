@@ -29,42 +29,63 @@ namespace {
 constexpr std::size_t most_lists = 100'000;  // in one file; the usual ones have up to 2000
 constexpr auto longest_look = std::chrono::seconds(10);
 
-// Takes a field 1 of Protocol Buffers from the beginning: its key, its length in groups of seven bits, and its content.
-std::optional<std::string_view> take_field(std::string_view& bytes) {
-    if (!bytes.starts_with('\n')) return std::nullopt;
-    std::uint64_t length = 0;
-    for (std::size_t i = 1; i < bytes.size() && i < 9; ++i) {
-        length |= std::uint64_t(bytes[i] & 0x7F) << (7 * (i - 1));
+// Files with lists have the form of Protocol Buffers. A field's key also tells whether it has a number or a content.
+constexpr std::uint64_t list_key = 10, name_key = 10, entry_key = 18;
+
+struct Field {
+    std::uint64_t key;
+    std::string_view content;
+};
+
+// Seven bits a byte, the lowest first.
+std::optional<std::uint64_t> take_number(std::string_view& bytes) {
+    std::uint64_t number = 0;
+    for (std::size_t i = 0; i < bytes.size() && i < 9; ++i) {
+        number |= std::uint64_t(bytes[i] & 0x7F) << (7 * i);
         if (bytes[i] & 0x80) continue;
         bytes.remove_prefix(i + 1);
-        if (length > bytes.size()) return std::nullopt;
-        auto const content = bytes.substr(0, length);
-        bytes.remove_prefix(length);
-        return content;
+        return number;
     }
     return std::nullopt;
 }
 
-// In lists of addresses, an entry begins with the address as field 1. Sites have their kind there, a number, or else only
-// their name as field 2.
-bool is_of_other_kind(std::string_view entries, bool of_addresses) {
-    auto const last_of_length = std::ranges::find_if(entries.substr(std::min<std::size_t>(1, entries.size())),
-                                                     [](char c) { return !(c & 0x80); });
-    auto const begin = entries.substr(last_of_length - entries.begin()).substr(0, 2);
-    return begin.size() == 2 && (of_addresses ? begin[1] == 8 || begin[1] == 18 : begin[1] == '\n');
+std::optional<Field> take_field(std::string_view& bytes) {
+    auto const key = take_number(bytes);
+    auto const number = take_number(bytes);
+    if (!key || !number || *key < 8) return std::nullopt;
+    bool const has_content = (*key & 7) == 2;
+    if (!has_content && (*key & 7) != 0) return std::nullopt;
+    auto const size = has_content ? *number : 0;
+    if (size > bytes.size()) return std::nullopt;
+    Field const field{*key, bytes.substr(0, size)};
+    bytes.remove_prefix(size);
+    return field;
 }
 
-// One such field for each list, which itself begins with its name as field 1. The core wants to find "CN",
-// and reads the file from its beginning to each list that it needs.
+// Only an address begins with a text as field 1. Of a site, that is its kind, a number.
+bool is_sound(std::string_view entry, bool is_address) {
+    bool sound = entry.empty() || entry.starts_with('\n') == is_address;
+    while (sound && !entry.empty()) sound = take_field(entry).has_value();
+    return sound;
+}
+
+// Each list begins with its name. The core wants to find "CN", and reads the file from its beginning to each list that it needs.
+// In a list that is damaged, it finds nothing.
 GeoDataState look_at_lists(std::string_view file, bool of_addresses) {
     bool has_china = false, is_empty = true;
     for (std::size_t lists = 0; !file.empty(); ++lists) {
-        auto entries = take_field(file).value_or("");
-        auto const name = take_field(entries);
-        if (!name || lists == most_lists) return GeoDataState::Damaged;
-        if (is_of_other_kind(entries, of_addresses)) return GeoDataState::Damaged;
-        has_china |= ascii_lower(*name) == "cn";
-        is_empty &= entries.empty();
+        auto const next = take_field(file);
+        if (!next || next->key != list_key || lists == most_lists) return GeoDataState::Damaged;
+        auto fields = next->content;
+        auto const first = take_field(fields);
+        if (!first || first->key != name_key) return GeoDataState::Damaged;
+        has_china |= ascii_lower(first->content) == "cn";
+        is_empty &= fields.empty();
+        while (!fields.empty()) {
+            auto const field = take_field(fields);
+            if (!field || (field->key == entry_key && !is_sound(field->content, of_addresses)))
+                return GeoDataState::Damaged;
+        }
     }
     if (!has_china) return GeoDataState::Damaged;
     return is_empty ? GeoDataState::Empty : GeoDataState::Usable;
@@ -75,7 +96,7 @@ GeoDataState look_at_lists(std::string_view file, bool of_addresses) {
 constexpr char attribute[] = "user.brask-tolmo.geo-data";
 
 std::string describe_look(FileStamp const& stamp, GeoDataState state) {
-    return fmt::format("2 {} {} {}", stamp.size, stamp.changed, std::to_underlying(state));
+    return fmt::format("3 {} {} {}", stamp.size, stamp.changed, std::to_underlying(state));
 }
 
 std::optional<GeoDataState> remembered_state(fs::path const& file, FileStamp const& stamp) {
@@ -169,7 +190,7 @@ bool has_lists(fs::path const& file, Names const& wanted) {
         auto const bytes = TRY(read_bytes(file));
         Names names;
         for (std::string_view rest = bytes; auto list = take_field(rest);)
-            names.insert(ascii_lower(take_field(*list).value_or("")));
+            if (auto const name = take_field(list->content)) names.insert(ascii_lower(name->content));
         return std::make_shared<Names const>(std::move(names));
     };
     auto const names = looked_at.get(file, look);

@@ -24,11 +24,14 @@ TEST(GeoDataFiles, AreListsThatBeginWithTheirNames) {
     EXPECT_EQ(state("\n<html>"), Damaged);
     EXPECT_EQ(state(""), Damaged);
     EXPECT_EQ(state(empty_geo_data("GeoSite.dat")), Empty);
-    auto const sites = some_lists("\x8\2\x12\1x"), addresses = some_lists("\n\4\x1\x1\x1\x1\x10\x18");
-    EXPECT_EQ(state(sites), Usable);
+    auto const addresses = some_lists("\1\1\1\1", '\n');
     EXPECT_EQ(state(addresses), Damaged) << "no site would be found";
     EXPECT_EQ(look_at_geo_data("GeoIP.dat", addresses), Usable);
-    EXPECT_EQ(look_at_geo_data("GeoIP.dat", sites), Damaged);
+    EXPECT_EQ(look_at_geo_data("GeoIP.dat", lists), Damaged);
+    auto rotten = some_lists() + "\n\14\n\3GFW\x12\5\x12\3a.b";
+    EXPECT_EQ(state(rotten), Usable);
+    rotten.replace(rotten.size() - 5, 3, 3, '\0');
+    EXPECT_EQ(state(rotten), Damaged) << "after a crash, the core would find nothing in this list";
     std::string many = lists;
     for (int i = 0; i < 200'000; ++i) many += "\n\2\n"s + '\0';
     EXPECT_EQ(state(many), Damaged) << "the core would read them all for each list";

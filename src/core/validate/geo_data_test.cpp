@@ -17,7 +17,7 @@ namespace {
 
 using namespace std::string_literals;
 
-std::string const ours = some_lists("ours"), theirs = some_lists("theirs"), mine = some_lists("mine");
+std::string const ours = some_lists("ours"), theirs = some_lists("theirs"), mine = some_lists("mine", '\n');
 std::string const our_database = some_database("ours"), their_database = some_database("theirs");
 
 Mapping with_addresses(std::string const& host) {

@@ -238,7 +238,8 @@ GeoDataState look_at_geo_database(std::string_view file) {
     for (std::size_t node = 0; node < nodes; ++node)
         for (bool const is_right : {false, true}) {
             std::size_t const place = place_in_node(file, node, bits, is_right);
-            if (place <= nodes) continue;  // which stands for none if it is their number
+            if (place == 0) return Damaged;  // no node leads back to the first one
+            if (place <= nodes) continue;    // which stands for none if it is their number
             auto const record = place - nodes - gap_before_records;
             if (place < nodes + gap_before_records || record >= seen.size()) return Damaged;
             if (seen[record]) continue;
