@@ -21,11 +21,16 @@ using IsLost = std::function<bool(Value const&)>;
 
 // Rules
 
-// Whether the rules behind this lost one still count, since it can't have led to a node: "GEOSITE,ads,REJECT". Not so GEOIP:
-// it also looks up the address that a later "IP-CIDR,…,Main,no-resolve" may need. And "private" is the local network: only
-// a list that has ended has a rule of its own for that.
+// The local network: connections to its addresses, without a name or with one that only home and company networks use. For
+// other names, a local address can be a censor's answer. The core looks up each name that reaches GEOIP, so the other condition
+// comes first.
+constexpr std::string_view is_local =
+    R"(AND,((DOMAIN-REGEX,(^[^.]*|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)))";
+
+// Passing over a lost "GEOSITE,cn,DIRECT" is safe: what the profile sends through a node didn't match it. GEOIP also looks up the
+// address, and a later "IP-CIDR,…,Main,no-resolve" may need that.
 bool can_be_passed_over(Rule const& rule) {
-    return rule.type == "GEOSITE" && ascii_lower(rule.payload) != "private" &&
+    return rule.type == "GEOSITE" &&
            (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP");
 }
 
@@ -37,15 +42,14 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
         auto const rule = parse_rule(text_in(line));
         bool const lost = is_lost(line);  // asked also behind the end, to note each file that is needed
         is_ended |= has_nodes && lost && !can_be_passed_over(rule);
-        if (!lost && !is_ended) kept.append(line);
-        // Each such line ends the list: behind it, UDP that the sub-rules' node doesn't carry might find a DIRECT.
-        is_ended |= has_nodes && rule.type == "SUB-RULE";
+        if (is_ended) continue;
+        if (!lost)
+            kept.append(line);
+        else if (ascii_lower(rule.payload) == "private")
+            kept.append(fmt::format("{},{}", is_local, rule.target));
     }
     if (!is_ended) return kept;
-    // The local network: connections to its addresses, without a name or with one that only home and company networks use.
-    // For other names, a local address can be a censor's answer. The core looks up each name that reaches "GEOIP", so the
-    // other condition comes first.
-    kept.append(R"(AND,((DOMAIN-REGEX,(^[^.]*|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)),DIRECT)");
+    kept.append(fmt::format("{},DIRECT", is_local));
     kept.append(fmt::format("MATCH,{}", stand_in_name));
     // For UDP, the core passes over a node that carries none, and would connect directly if no rule were left.
     kept.append("MATCH,REJECT");
@@ -56,8 +60,9 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
 // other groups (core/selection/chosen_nodes.h). By itself, it passes over those that don't answer: the first one in a
 // subscription is often only a notice, such as "expires 2027-01-01".
 Mapping stand_in_group(Mapping const& config) {
-    // A program on this machine may connect directly, and so may an interface that isn't a VPN's. These come after all others.
-    List nodes, programs, interfaces;
+    // A program on this machine may connect directly, and so may an interface that isn't a VPN's. These stand in only for a
+    // profile without any other nodes.
+    List nodes, last_resorts, interfaces;
     auto const direct = direct_nodes(config);
     for (auto const& node : list_in(config["proxies"])) {
         auto const name = core_name_of(node).value_or("");
@@ -65,14 +70,14 @@ Mapping stand_in_group(Mapping const& config) {
         if (has_own_interface(node))
             interfaces.append(name);
         else if (is_loopback(text_in(node.untagged()["server"])))
-            programs.append(name);
+            last_resorts.append(name);
         else
             nodes.append(name);
     }
-    for (auto const& name : interfaces) programs.append(name);
+    for (auto const& name : interfaces) last_resorts.append(name);
     bool const has_lists = !mapping_in(config["proxy-providers"]).empty();
-    if (nodes.empty() && !has_lists) nodes = programs;
-    programs.append("COMPATIBLE");  // a direct connection, without which the core might load no list
+    if (nodes.empty() && !has_lists) nodes = last_resorts;
+    last_resorts.append("COMPATIBLE");  // a direct connection, without which the core might load no list
     return {{"name", stand_in_name},
             {"type", "fallback"},
             {"hidden", true},
@@ -81,7 +86,7 @@ Mapping stand_in_group(Mapping const& config) {
             {"exclude-type", has_lists ? fmt::format("{}", fmt::join(node_types_without_server, "|")) : ""},
             {"url", "http://www.gstatic.com/generate_204"},
             {"interval", 300},
-            {"empty-fallback", programs[0]}};  // used until a list has loaded
+            {"empty-fallback", last_resorts[0]}};  // used until a list has loaded
 }
 
 // Names
@@ -101,7 +106,10 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
 
 // A question for a name goes out, too, and a lost entry may have sent it through a node. So once there is one, all questions go
 // through the stand-in group, but for four exceptions.
-Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
+Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
+    // Without a filter, all names get made-up addresses, so nobody is asked for them before a program connects.
+    if (std::ranges::any_of(list_in(whole["fake-ip-filter"]), is_lost))
+        for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) whole.remove_in_order(key);
     auto dns = without_lost_names(whole, is_lost);
     bool has_lost = dns != whole;
     if (!list_in(whole["fallback"]).empty()) {
@@ -127,7 +135,7 @@ Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
         dns.set("proxy-server-nameserver", own);
         dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
     }
-    // 2. Sites that are connected directly. The core asks these servers only once a rule has led to DIRECT.
+    // 2. Sites that are connected directly. The core asks these servers only once a rule has led there.
     if (list_in(dns["direct-nameserver"]).empty()) {
         dns.set("direct-nameserver", own);
         dns.set("direct-nameserver-follow-policy", true);
@@ -135,7 +143,7 @@ Mapping safe_dns(Mapping const& whole, bool has_nodes, IsLost const& is_lost) {
     // 3. The local network.
     own.append("system");
     Mapping policy{{"*,+.home.arpa,+.internal,+.lan,+.local", own}};
-    // 4. Names whose entries come before the first lost one.
+    // 4. Names whose entries come before the first lost one: the core takes the first that fits.
     for (auto const& [names, servers] : mapping_in(whole["nameserver-policy"])) {
         if (is_lost(names)) break;
         policy.set(names, servers);
@@ -153,6 +161,7 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     if (missing.empty() && lists.empty()) return {};
     std::set<std::string> needed_files;
     std::set<std::string_view> lost_sets;
+    bool sub_rules_are_lost = false;
     auto reduced = config;
     auto sets = mapping_in(config["rule-providers"]);
     for (auto const& [name, files] : lists) {
@@ -169,15 +178,18 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
         for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
             auto const file = geo_data::file_for(type, value, config);
             if (missing.contains(file)) needed_files.emplace(file);
-            lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value));
+            lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value)) ||
+                          (type == "sub-rule" && sub_rules_are_lost);
         });
         return lacks_data;
     };
     bool const has_nodes = tolmo::has_nodes(config);
     if (auto* dns = reduced.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes, is_lost);
     if (auto* sniffer = reduced.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
-    if (auto* rules = reduced.edit("rules")) *rules = without_lost_rules(list_in(*rules), has_nodes, is_lost);
     auto sub_rules = mapping_in(config["sub-rules"]);
+    for (auto const& [_, rules] : sub_rules)
+        sub_rules_are_lost |= std::ranges::count_if(list_in(rules), is_lost) > 0;
+    if (auto* rules = reduced.edit("rules")) *rules = without_lost_rules(list_in(*rules), has_nodes, is_lost);
     for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules), has_nodes, is_lost);
     if (!sub_rules.empty()) reduced.set("sub-rules", sub_rules);
 

@@ -1,17 +1,17 @@
 // Without its geo data, such as the list of a country's sites, a rule finds nothing, or the core refuses the configuration.
-// This leaves out what is lost, which means that it needs one of the missing files.
+// This leaves out what is lost: what needs one of the missing files.
 //
-//     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
+//     auto const files = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
 //
 // Nothing may connect directly that the profile sends through a node, whatever the user chooses meanwhile. So:
-// - The rules count up to the first lost one that may have led to a node, or up to the first SUB-RULE. Behind it, the local
-//   network is reached directly, and all else through the stand-in group, which has only nodes.
+// - The rules count up to the first lost one that may have led to a node. Behind it, the local network is reached directly, and
+//   all else through the stand-in group, which has only nodes.
 // - Once the settings for names ("dns") have lost an entry, questions for names go through the stand-in group, too, except for
 //   nodes, for sites that a rule connects directly, and for the local network.
 //
 // A rule that stays may meet other connections than with all data, since the sniffer can find other names, and name servers
-// other addresses. What it says about them counts. And a profile whose nodes are all in lists connects directly until these
-// have loaded: the core couldn't load them otherwise.
+// other addresses or none. What it says about them counts. And a profile whose nodes are all in lists connects directly until
+// these have loaded: the core couldn't load them otherwise.
 #pragma once
 
 #include <map>

@@ -50,7 +50,7 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
              {"but behind those that use no node",
               "GEOSITE,cn,DIRECT | geosite,ads,REJECT-DROP | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
               "DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
-             {"devices are to be reached by name", "GEOSITE,Private,DIRECT | MATCH,N", "local | rest"},
+             {"devices are to be reached by name", "GEOSITE,Private,DIRECT | MATCH,N", "local | MATCH,N"},
              {"a group may be called so", "GEOSITE,x,REJECT or N | MATCH,DIRECT", "local | rest"},
              {"some have addresses looked up, which others rely on",
               "IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | MATCH,DIRECT", "local | rest"},
@@ -70,8 +70,7 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
 TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
     EXPECT_EQ(without_geo_data("RULE-SET,t,N | NOT,((RULE-SET,s (2))),N", {{"s (2)", {"GeoSite.dat"}}}),
               "RULE-SET,t,N | local | rest");
-    EXPECT_EQ(without_geo_data("SUB-RULE,(DOMAIN,a),l | MATCH,DIRECT"),
-              "SUB-RULE,(DOMAIN,a),l | local | rest")
+    EXPECT_EQ(without_geo_data("SUB-RULE,(DOMAIN,a),l | MATCH,DIRECT"), "local | rest")
         << "for UDP, the core would go on behind it if the node carries none";
     auto config =
         from_yaml(fmt::format("{}rules: ['RULE-SET,d,DIRECT']\n"
@@ -155,8 +154,7 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
              {"which names get true addresses",
               "nameserver: [1.1.1.1], direct-nameserver: [1.1.1.1], proxy-server-nameserver: [1.1.1.1],"
               "fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
-              "NODE, direct-nameserver: [1.1.1.1], proxy-server-nameserver: [1.1.1.1], fake-ip-filter-mode: "
-              "whitelist, fake-ip-filter: [a], nameserver-policy: {LOCAL: [1.1.1.1, system]}"},
+              "nameserver: [1.1.1.1], direct-nameserver: [1.1.1.1], proxy-server-nameserver: [1.1.1.1]"},
              {"nothing is lost",
               "fallback: [1.1.1.1], nameserver: [2.2.2.2], fallback-filter: {geoip: false}, fake-ip-filter: "
               "[a]",

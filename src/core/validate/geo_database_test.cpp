@@ -36,6 +36,8 @@ TEST(GeoDatabase, IsUsableIfTheCoreCanLookUpEachAddress) {
     for (std::size_t size = 0; size < whole.size(); ++size)
         EXPECT_EQ(look_at_geo_database(whole.substr(0, size)), Damaged) << size;
     EXPECT_EQ(look_at_geo_database(replace_all(whole, "node_count\xC1\1", "node_count\xC1\x40")), Damaged);
+    EXPECT_EQ(look_at_geo_database(std::string(6, '\0') + whole.substr(6)), Damaged)
+        << "after a crash, the core would find no address";
     EXPECT_EQ(with_record("\xC1\5"), Damaged) << "a number ends the core";
     EXPECT_EQ(with_record("\1\4\xC1\5"), Damaged) << "and so does one in a list";
     EXPECT_EQ(with_record("\x82"
