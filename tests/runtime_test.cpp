@@ -122,7 +122,7 @@ TEST_F(RuntimeConfig, IsCheckedByTheCoreOnceForEachThatIsNew) {
     EXPECT_THAT(checks(), ElementsAre(check));
     EXPECT_EQ(program.call("enhance_profiles"), valid);
     EXPECT_THAT(checks(), SizeIs(1));
-    home.write("core/geoip.dat", some_lists());
+    home.write("core/geoip.dat", some_lists("x", '\n'));
     EXPECT_EQ(program.call("enhance_profiles"), valid);
     EXPECT_THAT(checks(), ElementsAre(check, check));
     EXPECT_FALSE(exists(copy));

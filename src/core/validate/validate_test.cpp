@@ -250,7 +250,7 @@ protected:
 
 TEST_F(RuntimeValidation, AsksTheCoreOnlyForNews) {
     core_notes_its_arguments_and("exit 0");
-    auto change_geodata = [&] { std::ofstream(core_home_ / "geoip.dat") << some_lists(); };
+    auto change_geodata = [&] { std::ofstream(core_home_ / "geoip.dat") << some_lists("x", '\n'); };
     auto upgrade_core = [&] { core_notes_its_arguments_and("exit  0"); };
     struct Case {
         std::string_view yaml;
