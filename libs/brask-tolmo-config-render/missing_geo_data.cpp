@@ -27,8 +27,8 @@ using IsLost = std::function<bool(Value const&)>;
 constexpr std::string_view is_local =
     R"(AND,((DOMAIN-REGEX,(^[^.]*|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)))";
 
-// Passing over a lost "GEOSITE,cn,DIRECT" is safe: what the profile sends through a node didn't match it. GEOIP also looks up the
-// address, and a later "IP-CIDR,…,Main,no-resolve" may need that.
+// Passing over a lost "GEOSITE,cn,DIRECT" is safe: what the profile sends through a node didn't match it. GEOIP also looks up
+// the address, and a later "IP-CIDR,…,Main,no-resolve" may need that.
 bool can_be_passed_over(Rule const& rule) {
     return rule.type == "GEOSITE" &&
            (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP");
@@ -56,12 +56,13 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
     return kept;
 }
 
-// Its members are nodes, so no choice of the user makes it connect directly. The program has it use the one that is chosen in
-// other groups (core/selection/chosen_nodes.h). By itself, it passes over those that don't answer: the first one in a
-// subscription is often only a notice, such as "expires 2027-01-01".
+// Its members are nodes with a server elsewhere, so no choice of the user makes it connect directly. There are two exceptions:
+// - Programs on this machine and interfaces, such as a VPN's, may connect directly. They are members only if there are no others.
+// - Until a list of nodes has loaded, the group may connect directly, or the core couldn't load any.
+//
+// The program has it use the node that is chosen in other groups (core/selection/chosen_nodes.h). By itself, it passes over
+// those that don't answer: the first one in a subscription is often only a notice, such as "expires 2027-01-01".
 Mapping stand_in_group(Mapping const& config) {
-    // A program on this machine may connect directly, and so may an interface that isn't a VPN's. These stand in only for a
-    // profile without any other nodes.
     List nodes, last_resorts, interfaces;
     auto const direct = direct_nodes(config);
     for (auto const& node : list_in(config["proxies"])) {
@@ -77,7 +78,7 @@ Mapping stand_in_group(Mapping const& config) {
     for (auto const& name : interfaces) last_resorts.append(name);
     bool const has_lists = !mapping_in(config["proxy-providers"]).empty();
     if (nodes.empty() && !has_lists) nodes = last_resorts;
-    last_resorts.append("COMPATIBLE");  // a direct connection, without which the core might load no list
+    last_resorts.append("COMPATIBLE");  // a direct connection
     return {{"name", stand_in_name},
             {"type", "fallback"},
             {"hidden", true},
@@ -104,8 +105,11 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
     return section;
 }
 
-// A question for a name goes out, too, and a lost entry may have sent it through a node. So once there is one, all questions go
-// through the stand-in group, but for four exceptions.
+// A question for a name goes out, too, and a lost entry may have sent it through a node. So once there is one, the core asks
+//     "proxy-server-nameserver"  for nodes, and for nothing else
+//     "direct-nameserver"        for sites that a rule connects directly, and for nothing else
+//     "nameserver-policy"        for the local network, and for names whose entry comes before the first lost one
+//     "nameserver"               for all others: public servers, through the stand-in group.
 Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     // Without a filter, all names get made-up addresses, so nobody is asked for them before a program connects.
     if (std::ranges::any_of(list_in(whole["fake-ip-filter"]), is_lost))
@@ -122,33 +126,28 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     dns.remove_in_order("fallback");
     if (!has_nodes) return dns;
 
-    dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
-                                   fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
-    dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
-
-    // The exceptions ask the profile's own servers. With "respect-rules", only those for nodes may be asked directly.
+    // The profile's own servers. With "respect-rules", only those for nodes may be asked directly.
     bool const only_for_nodes = core_boolean(whole["respect-rules"]) == true;
     auto own = list_in(whole[only_for_nodes ? "proxy-server-nameserver" : "nameserver"]);
     if (own.empty()) own = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // as the core does
-    // 1. Nodes: without their addresses, no question gets through them. No other names are asked for here.
     if (list_in(dns["proxy-server-nameserver"]).empty()) {
         dns.set("proxy-server-nameserver", own);
         dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
     }
-    // 2. Sites that are connected directly. The core asks these servers only once a rule has led there.
     if (list_in(dns["direct-nameserver"]).empty()) {
         dns.set("direct-nameserver", own);
         dns.set("direct-nameserver-follow-policy", true);
     }
-    // 3. The local network.
     own.append("system");
     Mapping policy{{"*,+.home.arpa,+.internal,+.lan,+.local", own}};
-    // 4. Names whose entries come before the first lost one: the core takes the first that fits.
     for (auto const& [names, servers] : mapping_in(whole["nameserver-policy"])) {
         if (is_lost(names)) break;
         policy.set(names, servers);
     }
     dns.set("nameserver-policy", policy);
+    dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in_name),
+                                   fmt::format("https://8.8.8.8/dns-query#{}", stand_in_name)));
+    dns.remove_in_order("prefer-h3");  // few nodes carry HTTP/3
     return dns;
 }
 

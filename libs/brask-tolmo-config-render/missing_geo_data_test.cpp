@@ -149,8 +149,8 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
               "direct-nameserver: [3.3.3.3], proxy-server-nameserver: [4.4.4.4], fallback: [2.2.2.2],"
               "fallback-filter: {geosite: [x]}",
               "direct-nameserver: [3.3.3.3], proxy-server-nameserver: [4.4.4.4], fallback-filter: {geosite: "
-              "[x]}, NODE, nameserver-policy: {LOCAL: ['https://doh.pub/dns-query', 'tls://223.5.5.5:853', "
-              "system]}"},
+              "[x]}, nameserver-policy: {LOCAL: ['https://doh.pub/dns-query', 'tls://223.5.5.5:853', "
+              "system]}, NODE"},
              {"which names get true addresses",
               "nameserver: [1.1.1.1], direct-nameserver: [1.1.1.1], proxy-server-nameserver: [1.1.1.1],"
               "fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
