@@ -57,11 +57,12 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
 }
 
 // Its members are nodes with a server elsewhere, so no choice of the user makes it connect directly. There are two exceptions:
-// - Programs on this machine and interfaces, such as a VPN's, may connect directly. They are members only if there are no others.
+// - Programs on this machine and interfaces, such as a VPN's, may connect directly. They are members only if no others exist.
 // - Until a list of nodes has loaded, the group may connect directly, or the core couldn't load any.
 //
 // The program has it use the node that is chosen in other groups (core/selection/chosen_nodes.h). By itself, it passes over
-// those that don't answer: the first one in a subscription is often only a notice, such as "expires 2027-01-01".
+// those that don't answer: the first one in a subscription is often only a notice, such as "expires 2027-01-01". If none
+// answers, it uses the first one, so nothing connects.
 Mapping stand_in_group(Mapping const& config) {
     List nodes, last_resorts, interfaces;
     auto const direct = direct_nodes(config);
@@ -110,6 +111,8 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
 //     "direct-nameserver"        for sites that a rule connects directly, and for nothing else
 //     "nameserver-policy"        for the local network, and for names whose entry comes before the first lost one
 //     "nameserver"               for all others: public servers, through the stand-in group.
+// Asking directly for sites that are connected directly reveals nothing new: the connection itself shows the site. The first
+// entry that fits a name counts, so those before a lost one have the same servers asked as with all data.
 Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     // Without a filter, all names get made-up addresses, so nobody is asked for them before a program connects.
     if (std::ranges::any_of(list_in(whole["fake-ip-filter"]), is_lost))
