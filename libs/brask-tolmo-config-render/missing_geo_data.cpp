@@ -57,8 +57,9 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
 }
 
 // Its members are nodes with a server elsewhere, so no choice of the user makes it connect directly. There are two exceptions:
-// - Programs on this machine and interfaces, such as a VPN's, may connect directly. They are members only if no others exist.
-// - Until a list of nodes has loaded, the group may connect directly, or the core couldn't load any.
+// - Programs on this machine and interfaces, such as a VPN's, may connect directly. They are members only if the profile has
+//   no other nodes: with all data, it couldn't use others either.
+// - If all nodes are in lists, the group may connect directly until one has loaded, or the core couldn't load any.
 //
 // The program has it use the node that is chosen in other groups (core/selection/chosen_nodes.h). By itself, it passes over
 // those that don't answer: the first one in a subscription is often only a notice, such as "expires 2027-01-01". If none
@@ -114,7 +115,8 @@ Mapping without_lost_names(Mapping section, IsLost const& is_lost) {
 // Asking directly for sites that are connected directly reveals nothing new: the connection itself shows the site. The first
 // entry that fits a name counts, so those before a lost one have the same servers asked as with all data.
 Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
-    // Without a filter, all names get made-up addresses, so nobody is asked for them before a program connects.
+    // A lost filter changes no server, so it doesn't count below. Without it, all names get made-up addresses, and nobody is
+    // asked for them before a program connects.
     if (std::ranges::any_of(list_in(whole["fake-ip-filter"]), is_lost))
         for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) whole.remove_in_order(key);
     auto dns = without_lost_names(whole, is_lost);
@@ -141,6 +143,7 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
         dns.set("direct-nameserver", own);
         dns.set("direct-nameserver-follow-policy", true);
     }
+    // The names of the local network. "*" stands only for those without a dot, such as "printer".
     own.append("system");
     Mapping policy{{"*,+.home.arpa,+.internal,+.lan,+.local", own}};
     for (auto const& [names, servers] : mapping_in(whole["nameserver-policy"])) {

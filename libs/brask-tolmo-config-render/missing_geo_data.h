@@ -3,11 +3,12 @@
 //
 //     auto const files = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, {});
 //
-// Nothing may connect directly that the profile sends through a node, whatever the user chooses meanwhile. So:
+// Outside the local network, nothing may connect directly that the profile sends through a node, whatever the user chooses
+// meanwhile. So:
 // - The rules count up to the first lost one that may have led to a node. Behind it, the local network is reached directly, and
 //   all else through the stand-in group, which has only nodes.
-// - Once the settings for names ("dns") have lost an entry, questions for names go through the stand-in group, too, except for
-//   nodes, for sites that a rule connects directly, and for the local network.
+// - Once the settings for names ("dns") have lost an entry that chooses a server, questions for names go through the stand-in
+//   group, too, except for nodes, for sites that a rule connects directly, and for the local network.
 //
 // A rule that stays may meet other connections than with all data, since the sniffer can find other names, and name servers
 // other addresses or none. What it says about them counts. And a profile whose nodes are all in lists connects directly until
