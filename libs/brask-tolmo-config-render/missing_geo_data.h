@@ -10,9 +10,10 @@
 // - Once the settings for names ("dns") have lost an entry that chooses a server, questions for names go through the stand-in
 //   group, too, except for nodes, for sites that a rule connects directly, and for the local network.
 //
-// A rule that stays may meet other connections than with all data, since the sniffer can find other names, and name servers
-// other addresses or none. What it says about them counts. And a profile whose nodes are all in lists connects directly until
-// these have loaded: the core couldn't load them otherwise.
+// Two exceptions remain:
+// - Name servers can give other addresses than with all data, or none, and the sniffer other names. If a kept "IP-CIDR,…,Main"
+//   therefore doesn't match, a later "MATCH,DIRECT" connects directly.
+// - A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise.
 #pragma once
 
 #include <map>
