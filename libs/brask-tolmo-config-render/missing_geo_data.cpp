@@ -35,20 +35,22 @@ bool can_be_passed_over(Rule const& rule) {
 }
 
 // Keeps the rules up to the first lost one that may have led to a node. Three others take the place of the rest.
-List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost) {
+// With `match_is_lost`, "MATCH,DIRECT" is such a rule, and so is a missing MATCH, which stands for it.
+List without_lost_rules(List const& rules, bool has_nodes, bool match_is_lost, IsLost const& is_lost) {
     List kept;
     bool is_ended = false;
     for (auto const& line : rules) {
         auto const rule = parse_rule(text_in(line));
         bool const lost = is_lost(line);  // asked also behind the end, to note each file that is needed
         is_ended |= has_nodes && lost && !can_be_passed_over(rule);
+        is_ended |= match_is_lost && rule.type == "MATCH";
         if (is_ended) continue;
         if (!lost)
             kept.append(line);
         else if (ascii_lower(rule.payload) == "private")
             kept.append(fmt::format("{},{}", is_local, rule.target));
     }
-    if (!is_ended) return kept;
+    if (!is_ended && !match_is_lost) return kept;
     kept.append(fmt::format("{},DIRECT", is_local));
     kept.append(fmt::format("MATCH,{}", stand_in_name));
     // For UDP, the core passes over a node that carries none, and would connect directly if no rule were left.
@@ -191,11 +193,17 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     bool const has_nodes = tolmo::has_nodes(config);
     if (auto* dns = reduced.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes, is_lost);
     if (auto* sniffer = reduced.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
+    // Other name servers can give other addresses, and the sniffer other names. So what a rule was about may come to none.
+    bool const match_is_lost =
+        has_nodes && (mapping_in(reduced["sniffer"]) != mapping_in(config["sniffer"]) ||
+                      reduced["dns"].untagged()["nameserver"] != config["dns"].untagged()["nameserver"]);
     auto sub_rules = mapping_in(config["sub-rules"]);
     for (auto const& [_, rules] : sub_rules)
         sub_rules_are_lost |= std::ranges::count_if(list_in(rules), is_lost) > 0;
-    if (auto* rules = reduced.edit("rules")) *rules = without_lost_rules(list_in(*rules), has_nodes, is_lost);
-    for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules), has_nodes, is_lost);
+    if (auto* rules = reduced.edit("rules"))
+        *rules = without_lost_rules(list_in(*rules), has_nodes, match_is_lost, is_lost);
+    for (auto [_, rules] : sub_rules.edit())
+        rules = without_lost_rules(list_in(rules), has_nodes, match_is_lost, is_lost);
     if (!sub_rules.empty()) reduced.set("sub-rules", sub_rules);
 
     if (has_nodes) {

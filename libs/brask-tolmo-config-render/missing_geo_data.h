@@ -8,12 +8,10 @@
 // - The rules count up to the first lost one that may have led to a node. Behind it, the local network is reached directly, and
 //   all else through the stand-in group, which has only nodes.
 // - Once the settings for names ("dns") have lost an entry that chooses a server, questions for names go through the stand-in
-//   group, too, except for nodes, for sites that a rule connects directly, and for the local network.
+//   group, too, except for nodes, for sites that a rule connects directly, and for the local network. Names can then have other
+//   addresses, or none, so what no rule is about goes through the group as well.
 //
-// Two exceptions remain:
-// - Name servers can give other addresses than with all data, or none, and the sniffer other names. If a kept "IP-CIDR,…,Main"
-//   therefore doesn't match, a later "MATCH,DIRECT" connects directly.
-// - A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise.
+// A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise.
 #pragma once
 
 #include <map>

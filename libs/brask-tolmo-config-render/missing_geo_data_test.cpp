@@ -1,5 +1,7 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
+#include <gmock/gmock.h>
+
 #include <ctime>
 #include <ranges>
 
@@ -10,6 +12,8 @@
 
 namespace tolmo {
 namespace {
+
+using namespace testing;
 
 // What it has left needs nothing more. GeoDataDownload relies on that: it would build the configuration again and again.
 void leave_out(Mapping& config, std::set<std::string_view> const& missing,
@@ -167,6 +171,20 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
         expected = replace_all(expected, "LOCAL", "'*,+.home.arpa,+.internal,+.lan,+.local'");
         EXPECT_EQ(write_yaml(config["dns"]), same_yaml(fmt::format("{{{}}}", expected))) << name;
     }
+}
+
+// Other name servers can give other addresses, so "IP-CIDR,1.0.0.0/8,N" may miss a site that was meant for it.
+TEST(MissingGeoData, LeaveNothingToMatchThatNamesOrAddressesDecide) {
+    auto const left = [](std::string_view settings, std::string_view rule) {
+        auto config =
+            from_yaml(fmt::format("{}{}\nrules: ['IP-CIDR,1.0.0.0/8,N', {}]", groups, settings, rule));
+        leave_out(config, {geo_data::sites});
+        return config["rules"].list()->begin()[1].text()->str();
+    };
+    EXPECT_THAT(left("dns: {nameserver-policy: {'geosite:x': 1.1.1.1}}", "'MATCH,DIRECT'"),
+                EndsWith("(GEOIP,LAN)),DIRECT"));
+    EXPECT_THAT(left("sniffer: {skip-domain: ['geosite:x']}", ""), EndsWith("(GEOIP,LAN)),DIRECT"));
+    EXPECT_EQ(left("dns: {fake-ip-filter: ['geosite:x']}", "'MATCH,DIRECT'"), "MATCH,DIRECT");
 }
 
 TEST(MissingGeoData, CostTheirSettingsAlone) {
