@@ -193,7 +193,8 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     bool const has_nodes = tolmo::has_nodes(config);
     if (auto* dns = reduced.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes, is_lost);
     if (auto* sniffer = reduced.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
-    // Other name servers can give other addresses, and the sniffer other names. So what a rule was about may come to none.
+    // Other name servers can give other addresses, and the sniffer other names. So a connection can miss the rule that was meant
+    // for it, and mustn't go out directly just because it meets no other.
     bool const match_is_lost =
         has_nodes && (mapping_in(reduced["sniffer"]) != mapping_in(config["sniffer"]) ||
                       reduced["dns"].untagged()["nameserver"] != config["dns"].untagged()["nameserver"]);

@@ -11,7 +11,10 @@
 //   group, too, except for nodes, for sites that a rule connects directly, and for the local network. Names can then have other
 //   addresses, or none, so what no rule is about goes through the group as well.
 //
-// A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise.
+// Two things are accepted:
+// - With another address, or another name from the sniffer, a connection can meet another of the rules that stay. It then goes
+//   where that one says, which may be directly.
+// - A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise.
 #pragma once
 
 #include <map>
