@@ -35,22 +35,20 @@ bool can_be_passed_over(Rule const& rule) {
 }
 
 // Keeps the rules up to the first lost one that may have led to a node. Three others take the place of the rest.
-// With `match_is_lost`, "MATCH,DIRECT" is such a rule, and so is a missing MATCH, which stands for it.
-List without_lost_rules(List const& rules, bool has_nodes, bool match_is_lost, IsLost const& is_lost) {
+List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost) {
     List kept;
     bool is_ended = false;
     for (auto const& line : rules) {
         auto const rule = parse_rule(text_in(line));
         bool const lost = is_lost(line);  // asked also behind the end, to note each file that is needed
         is_ended |= has_nodes && lost && !can_be_passed_over(rule);
-        is_ended |= match_is_lost && rule.type == "MATCH";
         if (is_ended) continue;
         if (!lost)
             kept.append(line);
         else if (ascii_lower(rule.payload) == "private")
             kept.append(fmt::format("{},{}", is_local, rule.target));
     }
-    if (!is_ended && !match_is_lost) return kept;
+    if (!is_ended) return kept;
     kept.append(fmt::format("{},DIRECT", is_local));
     kept.append(fmt::format("MATCH,{}", stand_in_name));
     // For UDP, the core passes over a node that carries none, and would connect directly if no rule were left.
@@ -168,7 +166,7 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     if (missing.empty() && lists.empty()) return {};
     std::set<std::string> needed_files;
     std::set<std::string_view> lost_sets;
-    bool sub_rules_are_lost = false;
+    bool names_are_lost = false, addresses_are_lost = false, sub_rules_are_lost = false;
     auto reduced = config;
     auto sets = mapping_in(config["rule-providers"]);
     for (auto const& [name, files] : lists) {
@@ -181,30 +179,28 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     if (!sets.empty()) reduced.set("rule-providers", sets);
 
     IsLost const is_lost = [&](Value const& rule_or_name) {
-        bool lacks_data = false;
+        bool lost = names_are_lost;
         for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
             auto const file = geo_data::file_for(type, value, config);
             if (missing.contains(file)) needed_files.emplace(file);
-            lacks_data |= missing.contains(file) || (type == "rule-set" && lost_sets.contains(value)) ||
-                          (type == "sub-rule" && sub_rules_are_lost);
+            bool const is_about_addresses = type == "geoip" || type == "rule-set" || type.starts_with("ip-");
+            lost |= missing.contains(file) || (addresses_are_lost && is_about_addresses) ||
+                    (type == "rule-set" && lost_sets.contains(value)) ||
+                    (type == "sub-rule" && sub_rules_are_lost);
         });
-        return lacks_data;
+        return lost;
     };
     bool const has_nodes = tolmo::has_nodes(config);
     if (auto* dns = reduced.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes, is_lost);
     if (auto* sniffer = reduced.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
-    // Other name servers can give other addresses, and the sniffer other names. So a connection can miss the rule that was meant
-    // for it, and mustn't go out directly just because it meets no other.
-    bool const match_is_lost =
-        has_nodes && (mapping_in(reduced["sniffer"]) != mapping_in(config["sniffer"]) ||
-                      reduced["dns"].untagged()["nameserver"] != config["dns"].untagged()["nameserver"]);
+    // Rules go by the names that the sniffer finds, and by the addresses that name servers give.
+    names_are_lost = has_nodes && mapping_in(reduced["sniffer"]) != mapping_in(config["sniffer"]);
+    addresses_are_lost = reduced["dns"].untagged()["nameserver"] != config["dns"].untagged()["nameserver"];
     auto sub_rules = mapping_in(config["sub-rules"]);
     for (auto const& [_, rules] : sub_rules)
         sub_rules_are_lost |= std::ranges::count_if(list_in(rules), is_lost) > 0;
-    if (auto* rules = reduced.edit("rules"))
-        *rules = without_lost_rules(list_in(*rules), has_nodes, match_is_lost, is_lost);
-    for (auto [_, rules] : sub_rules.edit())
-        rules = without_lost_rules(list_in(rules), has_nodes, match_is_lost, is_lost);
+    if (auto* rules = reduced.edit("rules")) *rules = without_lost_rules(list_in(*rules), has_nodes, is_lost);
+    for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules), has_nodes, is_lost);
     if (!sub_rules.empty()) reduced.set("sub-rules", sub_rules);
 
     if (has_nodes) {

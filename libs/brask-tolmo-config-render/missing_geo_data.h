@@ -9,12 +9,9 @@
 //   all else through the stand-in group, which has only nodes.
 // - Once the settings for names ("dns") have lost an entry that chooses a server, questions for names go through the stand-in
 //   group, too, except for nodes, for sites that a rule connects directly, and for the local network. Names can then have other
-//   addresses, or none, so what no rule is about goes through the group as well.
+//   addresses, so rules that go by these are lost as well. Without an entry of the sniffer, all rules are.
 //
-// Two things are accepted:
-// - With another address, or another name from the sniffer, a connection can meet another of the rules that stay. It then goes
-//   where that one says, which may be directly.
-// - A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise.
+// A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise.
 #pragma once
 
 #include <map>

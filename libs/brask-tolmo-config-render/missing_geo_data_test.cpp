@@ -1,7 +1,5 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
-#include <gmock/gmock.h>
-
 #include <ctime>
 #include <ranges>
 
@@ -12,8 +10,6 @@
 
 namespace tolmo {
 namespace {
-
-using namespace testing;
 
 // What it has left needs nothing more. GeoDataDownload relies on that: it would build the configuration again and again.
 void leave_out(Mapping& config, std::set<std::string_view> const& missing,
@@ -173,18 +169,20 @@ TEST(MissingGeoData, HaveNodesAskForNames) {
     }
 }
 
-// Other name servers can give other addresses, so "IP-CIDR,1.0.0.0/8,N" may miss a site that was meant for it.
-TEST(MissingGeoData, LeaveNothingToMatchThatNamesOrAddressesDecide) {
-    auto const left = [](std::string_view settings, std::string_view rule) {
-        auto config =
-            from_yaml(fmt::format("{}{}\nrules: ['IP-CIDR,1.0.0.0/8,N', {}]", groups, settings, rule));
+// Other name servers give other addresses, so "IP-CIDR,1.0.0.0/8,N" may miss a site that was meant for it.
+TEST(MissingGeoData, CostTheRulesThatGoByNamesAndAddressesOfOthers) {
+    auto const kept = [](std::string_view settings) {
+        auto config = from_yaml(fmt::format(
+            "{}{}\nrules: ['DOMAIN,a,DIRECT', 'IP-CIDR,1.0.0.0/8,N', 'MATCH,DIRECT']", groups, settings));
         leave_out(config, {geo_data::sites});
-        return config["rules"].list()->begin()[1].text()->str();
+        auto const& rules = *config["rules"].list();
+        return std::ranges::find_if(
+                   rules, [](Value const& rule) { return rule.text()->view().contains("GEOIP,LAN"); }) -
+               rules.begin();
     };
-    EXPECT_THAT(left("dns: {nameserver-policy: {'geosite:x': 1.1.1.1}}", "'MATCH,DIRECT'"),
-                EndsWith("(GEOIP,LAN)),DIRECT"));
-    EXPECT_THAT(left("sniffer: {skip-domain: ['geosite:x']}", ""), EndsWith("(GEOIP,LAN)),DIRECT"));
-    EXPECT_EQ(left("dns: {fake-ip-filter: ['geosite:x']}", "'MATCH,DIRECT'"), "MATCH,DIRECT");
+    EXPECT_EQ(kept("dns: {nameserver-policy: {'geosite:x': 1.1.1.1}}"), 1);
+    EXPECT_EQ(kept("sniffer: {skip-domain: ['geosite:x']}"), 0);
+    EXPECT_EQ(kept("dns: {fake-ip-filter: ['geosite:x']}"), 3);
 }
 
 TEST(MissingGeoData, CostTheirSettingsAlone) {
