@@ -89,7 +89,7 @@ Mapping stand_in_group(Mapping const& config) {
             {"exclude-type", has_lists ? fmt::format("{}", fmt::join(node_types_without_server, "|")) : ""},
             {"url", "http://www.gstatic.com/generate_204"},
             {"interval", 300},
-            {"empty-fallback", last_resorts[0]}};  // used until a list has loaded
+            {"empty-fallback", last_resorts[0]}};  // used only without members: until a list has loaded
 }
 
 // Names
@@ -193,9 +193,12 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
     bool const has_nodes = tolmo::has_nodes(config);
     if (auto* dns = reduced.edit("dns")) *dns = safe_dns(mapping_in(*dns), has_nodes, is_lost);
     if (auto* sniffer = reduced.edit("sniffer")) *sniffer = without_lost_names(mapping_in(*sniffer), is_lost);
-    // Rules go by the names that the sniffer finds, and by the addresses that name servers give.
-    names_are_lost = has_nodes && mapping_in(reduced["sniffer"]) != mapping_in(config["sniffer"]);
-    addresses_are_lost = reduced["dns"].untagged()["nameserver"] != config["dns"].untagged()["nameserver"];
+    // Rules go by the names that the sniffer finds, and by the addresses that "dns" gives to names.
+    auto const differs = [&](std::string_view key) {
+        return has_nodes && mapping_in(reduced[key]) != mapping_in(config[key]);
+    };
+    names_are_lost = differs("sniffer");
+    addresses_are_lost = differs("dns");
     auto sub_rules = mapping_in(config["sub-rules"]);
     for (auto const& [_, rules] : sub_rules)
         sub_rules_are_lost |= std::ranges::count_if(list_in(rules), is_lost) > 0;

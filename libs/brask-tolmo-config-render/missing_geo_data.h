@@ -8,8 +8,10 @@
 // - The rules count up to the first lost one that may have led to a node. Behind it, the local network is reached directly, and
 //   all else through the stand-in group, which has only nodes.
 // - Once the settings for names ("dns") have lost an entry that chooses a server, questions for names go through the stand-in
-//   group, too, except for nodes, for sites that a rule connects directly, and for the local network. Names can then have other
-//   addresses, so rules that go by these are lost as well. Without an entry of the sniffer, all rules are.
+//   group, too, except for nodes, for sites that a rule connects directly, and for the local network. Entries before the first
+//   lost one stay: they have the same servers asked as with all data.
+// - Without an entry of "dns", names can have other addresses, so rules that go by addresses are lost as well. Without one of
+//   the sniffer, all rules are.
 //
 // A profile whose nodes are all in lists connects directly until these have loaded: the core couldn't load them otherwise.
 #pragma once

@@ -182,7 +182,7 @@ TEST(MissingGeoData, CostTheRulesThatGoByNamesAndAddressesOfOthers) {
     };
     EXPECT_EQ(kept("dns: {nameserver-policy: {'geosite:x': 1.1.1.1}}"), 1);
     EXPECT_EQ(kept("sniffer: {skip-domain: ['geosite:x']}"), 0);
-    EXPECT_EQ(kept("dns: {fake-ip-filter: ['geosite:x']}"), 3);
+    EXPECT_EQ(kept("dns: {fake-ip-filter: ['geosite:x']}"), 1) << "sites with made-up addresses";
 }
 
 TEST(MissingGeoData, CostTheirSettingsAlone) {
