@@ -27,14 +27,14 @@ using IsLost = std::function<bool(Value const&)>;
 constexpr std::string_view is_local =
     R"(AND,((DOMAIN-REGEX,(^[^.]*|\.(lan|local|home\.arpa|internal))$),(GEOIP,LAN)))";
 
-// Passing over a lost "GEOSITE,cn,DIRECT" is safe: what the profile sends through a node didn't match it. GEOIP also looks up
-// the address, and a later "IP-CIDR,…,Main,no-resolve" may need that.
+// Passing over a lost "GEOSITE,cn,DIRECT" is safe: what the profile sends through a node didn't match it. Not so GEOIP:
+// it also looks up the address, without which a later "IP-CIDR,…,Main,no-resolve" finds nothing.
 bool can_be_passed_over(Rule const& rule) {
     return rule.type == "GEOSITE" &&
            (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP");
 }
 
-// Keeps the rules up to the first lost one that may have led to a node. Three others take the place of the rest.
+// Keeps the rules up to the first lost one that can't be passed over. Three others take the place of the rest.
 List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost) {
     List kept;
     bool is_ended = false;
@@ -59,7 +59,7 @@ List without_lost_rules(List const& rules, bool has_nodes, IsLost const& is_lost
 // Its members are nodes with a server elsewhere, so no choice of the user makes it connect directly. There are two exceptions:
 // - Programs on this machine and interfaces, such as a VPN's, may connect directly. They are members only if the profile has
 //   no other nodes: with all data, it couldn't use others either.
-// - If all nodes are in lists, the group may connect directly until one has loaded, or the core couldn't load any.
+// - If all nodes are in lists, the group connects directly until one has loaded: the core couldn't load any otherwise.
 //
 // The program has it use the node that is chosen in other groups (core/selection/chosen_nodes.h). By itself, it passes over
 // those that don't answer: the first one in a subscription is often only a notice, such as "expires 2027-01-01". If none

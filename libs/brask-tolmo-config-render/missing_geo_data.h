@@ -5,8 +5,8 @@
 //
 // Outside the local network, nothing may connect directly that the profile sends through a node, whatever the user chooses
 // meanwhile. So:
-// - The rules count up to the first lost one that may have led to a node. Behind it, the local network is reached directly, and
-//   all else through the stand-in group, which has only nodes.
+// - The rules count up to the first lost one that may have to do with nodes. Behind it, the local network is reached directly,
+//   and all else through the stand-in group, which has only nodes.
 // - Once the settings for names ("dns") have lost an entry that chooses a server, questions for names go through the stand-in
 //   group, too, except for nodes, for sites that a rule connects directly, and for the local network. Entries before the first
 //   lost one stay: they have the same servers asked as with all data.
