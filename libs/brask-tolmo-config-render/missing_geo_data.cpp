@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
-// Whether a rule, or a name in the settings such as "geosite:cn", needs missing data. Also notes which.
+// Whether a rule, or a name in the settings such as "geosite:cn", is lost. Also notes the missing files that it needs.
 using IsLost = std::function<bool(Value const&)>;
 
 // Rules
