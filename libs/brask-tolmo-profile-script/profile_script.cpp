@@ -143,7 +143,8 @@ ScriptRunResult run_profile_script(std::string const& script, Value const& confi
     // If the script leaves a brace open, the engine finds the error in the code that call_main() puts after it. So the
     // script is checked by itself, which names the user's own line.
     if (answer && (*answer)->outcome == Outcome::failed)
-        if (auto const alone = validate_profile_script(script, soon); !alone)
+        if (auto const alone = validate_profile_script(script, soon);
+            !alone && alone.failure().find<BrokenLine>())
             return {.result = broken_script(alone.failure().message(), profile_name)};
     if (answer)
         return {.result = read_config(**answer, pieces, profile_name), .logs = std::move((*answer)->logs)};

@@ -15,23 +15,30 @@ namespace tolmo {
 namespace {
 
 using namespace std::literals;
-using testing::AnyOf;
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-constexpr auto late = "script execution timed out after 5s";
 
 // What main() returned, as JSON, or the failure without its cause, which is logged.
 std::string outcome(ScriptRunResult const& run) {
     return run.result ? write_json(*run.result) : run.result.failure().message();
 }
 
-// On a busy machine the five seconds may be over before an engine has begun, so it tries several times.
+constexpr auto too_long = "Script execution failed: the script takes too long";
+
+// The failure with its cause.
+std::string failure(ScriptRunResult const& run) { return run.result ? "none" : run.result.failure().full(); }
+
+// On a busy machine any script can be: by the engine's own limit, or by ours before an engine has begun.
+bool was_late(ScriptRunResult const& run) {
+    return failure(run) == too_long || failure(run) == "script execution timed out after 5s";
+}
+
+// Tries several times if the machine is busy.
 ScriptRunResult run(std::string const& script, std::string_view config = "{}",
                     std::string const& name = "P") {
     for (int attempts = 10;; --attempts) {
         auto run = run_profile_script(script, read_json(config).take(), name, Wait(5min));
-        if (attempts == 1 || outcome(run) != late) return run;
+        if (attempts == 1 || !was_late(run)) return run;
     }
 }
 
@@ -162,42 +169,42 @@ TEST(RunScript, RefusesTooMuch) {
     // One member: its key, four more, the text and its quotes.
     auto config = [](std::size_t size) { return Mapping{{"a", std::string(size - 7, 'x')}}; };
     auto run = [&](std::string const& script, std::size_t size) {
-        auto const result = run_profile_script(script, config(size), "", Wait(5min)).result;
-        return result ? std::string("accepted") : result.failure().message();
+        auto const run = run_profile_script(script, config(size), "", Wait(5min));
+        if (was_late(run)) return "late"s;
+        return run.result ? "accepted" : run.result.failure().message();
     };
     EXPECT_EQ(run(returning("config"), 10'485'761), "Configuration size exceeds maximum allowed size");
     auto const at_limit = run(returning("config"), 10'485'760);
     auto const grown = run(returning("({a: config.a + 'x'})"), 10'485'760);
-    if (at_limit == late || grown == late)
+    if (at_limit == "late" || grown == "late")
         GTEST_SKIP() << "the machine is too busy to pass 10 MB through a script in five seconds";
     EXPECT_EQ(at_limit, "accepted");
     EXPECT_EQ(grown, "Script result exceeds maximum allowed size");
 }
 
 TEST(RunScript, EndsWhateverAScriptDoes) {
-    constexpr auto failed = "Script execution failed";
-    constexpr auto too_large = "Script result exceeds maximum allowed size";
     struct Case {
-        std::string script, outcome;
+        std::string script, failure;
     };
     std::vector<Case> const cases{
-        {"while (true) {}", failed},
-        {"try { while (true) {} } finally { while (true) {} }", failed},
-        {"(function next() { Promise.resolve().then(next) })(); const main = config => config", failed},
-        {"const all = []; while (true) all.push(Array(1e6).fill(1))", failed},
-        {"while (true) try { console.log('') } catch {}", failed},
-        {returning("{ const list = Array(5000).fill('x'.repeat(1e6)); return {list} }"), too_large},
-        {returning("{ let tree = []; for (let i = 0; i < 40; ++i) tree = [tree, tree]; return {tree} }"),
-         too_large},
+        {"while (true) {}", too_long},
+        {"try { while (true) {} } finally { while (true) {} }", too_long},
+        {"(function next() { Promise.resolve().then(next) })(); const main = config => config", too_long},
+        {"while (true) try { console.log('') } catch {}", too_long},
+        {returning("({get slow() { while (true) {} }})"), too_long},
+        {"const all = []; while (true) all.push(Array(1e6).fill(1))",
+         "Script execution failed: the script takes too much memory"},
+        {returning("({long: 'x'.repeat(3e8)})"), "Script result exceeds maximum allowed size"},
     };
     ThreadPool pool("test");
-    std::vector<Pending<std::string>> outcomes;
+    std::vector<Pending<ScriptRunResult>> runs;
     for (auto const& test : cases)
-        outcomes.push_back(in_background(
-            pool, [&] { return outcome(run_profile_script(test.script, Mapping(), "", Wait(5min))); }));
-    // On a busy machine our limit may come before the engine's own.
-    for (std::size_t i = 0; i < cases.size(); ++i)
-        EXPECT_THAT(outcomes[i].get(Wait(5min)), AnyOf(cases[i].outcome, late)) << cases[i].script;
+        runs.push_back(
+            in_background(pool, [&] { return run_profile_script(test.script, Mapping(), "", Wait(5min)); }));
+    for (std::size_t i = 0; i < cases.size(); ++i) {
+        auto const run = *runs[i].get(Wait(5min));
+        EXPECT_TRUE(was_late(run) || failure(run) == cases[i].failure) << cases[i].script << failure(run);
+    }
     EXPECT_THAT(engines(), IsEmpty());
 }
 

@@ -1,6 +1,5 @@
 #include "brask-tolmo-profile-script/engine/answer.h"
 
-#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <mutex>
@@ -23,8 +22,6 @@ constexpr std::size_t most_log_bytes = 1 << 20;
 std::mutex mutex;
 std::vector<std::string> logs;  // level, data, level, data, …
 std::size_t log_bytes = 0;
-
-std::atomic<bool> script_finished = false;
 
 void write(std::string_view text) { fwrite(text.data(), 1, text.size(), stdout); }
 
@@ -67,15 +64,11 @@ void watch_limits(bool of_time) {
     };
     std::thread([=, end = std::chrono::steady_clock::now() + most_time] {
         for (;; std::this_thread::sleep_for(10ms)) {
-            auto late = of_time && std::chrono::steady_clock::now() >= end;
-            if (!late && memory() <= most_memory) continue;
-            if (script_finished) answer(Outcome::too_large);
-            answer(Outcome::failed,
-                   {late ? "the script takes too long" : "the script takes too much memory"});
+            if (of_time && std::chrono::steady_clock::now() >= end)
+                answer(Outcome::failed, {"the script takes too long"});
+            if (memory() > most_memory) answer(Outcome::failed, {"the script takes too much memory"});
         }
     }).detach();
 }
-
-void mark_script_finished() { script_finished = true; }
 
 }  // namespace tolmo::engine

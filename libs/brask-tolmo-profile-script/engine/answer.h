@@ -16,7 +16,5 @@ char const* add_log_entry(std::string level, std::string data);
 // Starts a watchdog thread that ends the process when it uses too much memory or, with `of_time`, too much
 // time. A syntax check needs no time limit here, since the program has its own.
 void watch_limits(bool of_time);
-// From now on the watchdog reports an exceeded limit as a result that is too large.
-void mark_script_finished();
 
 }  // namespace tolmo::engine

@@ -10,7 +10,7 @@ namespace tolmo::engine {
 
 namespace {
 
-constexpr std::size_t most_value_bytes = 32 << 20;  // far above what the program accepts
+constexpr std::size_t most_value_characters = 32 << 20;  // far above what the program accepts
 
 // Evaluated before any user script, which could replace the built-in functions that they capture.
 constexpr auto join_pieces = R"((config, piece) => {
@@ -101,15 +101,15 @@ JSValueRef record_script_log(JSContextRef context, JSObjectRef, JSObjectRef, std
 
 std::unordered_map<std::string_view, std::size_t> sent;  // the pieces of the request and their places
 std::vector<std::string> returned;
-std::size_t returned_size = 0;
+std::size_t returned_characters = 0;
 
 JSValueRef add_piece(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t, JSValueRef const values[],
                      JSValueRef* error) {
     String json(JSValueCreateJSONString(context, values[0], 0, error));
     if (json) {
+        returned_characters += JSStringGetLength(json.get());
+        if (returned_characters > most_value_characters) answer(Outcome::too_large);
         auto text = without_half_pairs(read_string(json).text);
-        returned_size += text.size();
-        if (returned_size > most_value_bytes) answer(Outcome::too_large);
         auto same = sent.find(text);
         returned.push_back(same == sent.end() ? std::move(text) : '#' + std::to_string(same->second));
     }
@@ -173,7 +173,6 @@ void Context::answer_with(JSValueRef value) {
         JSValueIsInstanceOfConstructor(context_, value, promise_, nullptr))
         answer(Outcome::other);
 
-    mark_script_finished();
     JSValueRef error = nullptr;
     JSValueRef values[] = {value, JSValueMakeNumber(context_, most_items_in_piece),
                            JSObjectMakeFunctionWithCallback(context_, nullptr, add_piece)};

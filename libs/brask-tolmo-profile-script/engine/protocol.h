@@ -26,7 +26,7 @@ enum class Outcome : char {
     other = 'v',      // any other value
     failed = 'f',     // the engine's error text; if known, the line in the script, counted from 1
     unbound = 'u',    // the configuration could not be handed to the script; the engine's error text
-    too_large = 'l',  // there was an object, but its JSON text exceeds the limits
+    too_large = 'l',  // an object whose JSON text is far too long
 };
 
 constexpr std::size_t most_items_in_piece = 500;
