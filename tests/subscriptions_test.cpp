@@ -66,6 +66,10 @@ protected:
     bool core_has(std::string_view node) {
         return program->call("plugin:mihomo|get_proxies")["proxies"].mapping()->contains(node);
     }
+    auto reloads() {
+        return std::ranges::count_if(core_journal(home.path(), "request"),
+                                     [](Value const& request) { return request["method"] == "PUT"; });
+    }
     std::uint64_t begin(std::string_view command, Mapping arguments) {
         return program->begin({{"cmd", command}, {"args", std::move(arguments)}});
     }
@@ -278,10 +282,6 @@ TEST_F(SubscriptionsTest, LeaveNothingBehindIfTheListCanNotBeSaved) {
 TEST_F(SubscriptionsTest, ReachTheCoreAfterAnUpdateThatHasReadTheOlderText) {
     start_with_subscription();
     home.plan_core("answers: [{request: PUT /configs, after: 700}]");
-    auto const reloads = [&] {
-        return std::ranges::count_if(core_journal(home.path(), "request"),
-                                     [](Value const& request) { return request["method"] == "PUT"; });
-    };
     Mapping const refresh{{"index", "R1"}};
     for (auto const& [command, arguments] : std::vector<std::pair<std::string, Mapping>>{
              {"update_profile", refresh},
@@ -309,14 +309,21 @@ TEST_F(SubscriptionsTest, ReachTheCoreAfterASwitchThatHasReadTheOlderText) {
     home.write("profiles/R1.yaml", with_node("old").body);
     start();
     home.plan_core("answers: [{request: PUT /configs, after: 700}]");
-    auto const switched = begin("patch_profiles_config", {{"profiles", Mapping{{"current", "R1"}}}});
-    ASSERT_TRUE(eventually([&] {
-        return std::ranges::any_of(core_journal(home.path(), "request"),
-                                   [](Value const& request) { return request["method"] == "PUT"; });
-    }));
-    program->call("update_profile", {{"index", "R1"}});
-    EXPECT_EQ(program->wait_for_answer(switched)["err"], Value());
+    auto const update_while_switching_to = [&](std::string_view uid) {
+        auto const before = reloads();
+        auto const switched = begin("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}});
+        ASSERT_TRUE(eventually([&] { return reloads() > before; }));
+        program->call("update_profile", {{"index", "R1"}});
+        EXPECT_EQ(program->wait_for_answer(switched)["err"], Value());
+    };
+    update_while_switching_to("R1");
     EXPECT_TRUE(core_has("new"));
+
+    // A switch away from it leaves nothing to do, and what the core refuses of the other one isn't the update's fault.
+    home.write("profiles/L1.yaml.accepted", home.read("profiles/L1.yaml"));
+    home.write("profiles/L1.yaml", "proxies: [{name: A, type: direct}, {name: A, type: direct}]");
+    update_while_switching_to("L1");
+    EXPECT_TRUE(core_has("other"));
 }
 
 TEST_F(SubscriptionsTest, AreRefreshedThroughTheCoreWhereTheDirectWayFails) {

@@ -285,17 +285,20 @@ void Subscriptions::import_profile_from_deep_link(DeepLinkImport const& link, Wa
     events.post_notice(NoticeStatus::ImportSubUrlOk, "");
     events.announce_refresh(TolmoEvent::RefreshTolmo);
     events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(std::string(*uid));
-    if (!had_current && needs_.config.profiles.data()->current == *uid) activate_first_profile(wait);
+    if (!had_current && needs_.config.profiles.data()->current == *uid) activate_first_profile(*uid, wait);
 }
 
-// What is stored can't be taken back, so this waits for a running update, which may have read the older text.
-Result<ValidationOutcome> Subscriptions::update_core(Wait const& wait) {
-    return needs_.changes.update_config_after(TRY(needs_.config.begin_change(wait)), wait);
+// What is stored can't be taken back, so this waits for a running update, which may have read the older text. After a
+// switch to another profile, the core has no use for this one.
+Result<ValidationOutcome> Subscriptions::update_core_with(Text const& uid, Wait const& wait) {
+    auto change = TRY(needs_.config.begin_change(wait));
+    if (needs_.config.profiles.data()->current != uid) return ValidationOutcome(validation::Valid());
+    return needs_.changes.update_config_after(std::move(change), wait);
 }
 
-void Subscriptions::activate_first_profile(Wait const& wait) {
+void Subscriptions::activate_first_profile(Text const& uid, Wait const& wait) {
     log_info(LogCategory::Config, "Deep link import set current profile; refreshing core config");
-    auto const outcome = update_core(wait);
+    auto const outcome = update_core_with(uid, wait);
     if (!outcome) {
         log_error(LogCategory::Config, "Apply config error: {}", masked(outcome.failure()));
         needs_.events.post_notice(NoticeStatus::UpdateFailed, masked(outcome.failure()),
@@ -345,7 +348,8 @@ Result<> Subscriptions::update_profile(Wait const& wait, std::string const& uid,
     // A switch that is under way may have read the older text, or may fail.
     auto const& list = needs_.config.profiles;
     bool const may_be_used = list.data()->current == uid || list.latest()->current == uid;
-    if (may_be_used || (!downloads && kind == UpdateKind::Manual)) return apply_update(kind, downloads, wait);
+    if (may_be_used || (!downloads && kind == UpdateKind::Manual))
+        return apply_update(uid, kind, downloads, wait);
     return {};
 }
 
@@ -417,10 +421,10 @@ Result<> Subscriptions::require_use_of_nodes(PrfItem const& item, std::optional<
     return kept ? kept : blamed_on(*item.uid, kept.failure());
 }
 
-Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait const& wait) {
+Result<> Subscriptions::apply_update(Text const& uid, UpdateKind kind, bool is_refreshed, Wait const& wait) {
     log_debug(LogCategory::Config, "[订阅更新] 更新内核配置");
     auto const outcome = is_refreshed
-                             ? update_core(wait)
+                             ? update_core_with(uid, wait)
                              : needs_.changes.update_config_with_force(kind == UpdateKind::Manual, wait);
     if (outcome && outcome->is_valid()) {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);

@@ -76,14 +76,14 @@ private:
     Failure blamed_on_dead_node(Failure const& failure, Wait const& wait) const;
     Result<PrfItem> create_remote(ProfileCreate const& form, Wait const& wait) const;
     Result<Text> add(PrfItem profile, Wait const& wait);
-    Result<ValidationOutcome> update_core(Wait const& wait);
-    void activate_first_profile(Wait const& wait);
+    Result<ValidationOutcome> update_core_with(Text const& uid, Wait const& wait);
+    void activate_first_profile(Text const& uid, Wait const& wait);
 
     Result<> perform_profile_update(PrfItem const& item, std::optional<PrfOption> const& given,
                                     UpdateKind kind, Wait const& wait);
     Result<> require_use_of_nodes(PrfItem const& item, std::optional<PrfOption> const& given,
                                   RemoteProfileData const& data, Wait const& wait) const;
-    Result<> apply_update(UpdateKind kind, bool is_refreshed, Wait const& wait);
+    Result<> apply_update(Text const& uid, UpdateKind kind, bool is_refreshed, Wait const& wait);
 
     Needs const needs_;
 };
