@@ -1,5 +1,8 @@
 #include "shell/gtk/gtk_shell.h"
 
+#include <algorithm>
+#include <span>
+
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
@@ -15,6 +18,16 @@
 namespace tolmo {
 
 namespace {
+bool tells_of_lost_display(GLogField const& field) {
+    if (field.key != std::string_view("MESSAGE") || field.length != -1)
+        return false;  // else no text that ends with 0
+    std::string_view const message = static_cast<char const*>(field.value);
+    constexpr std::array<std::string_view, 3> losses{"Lost connection to Wayland compositor",
+                                                     "Error reading events from display",
+                                                     "Error flushing display"};
+    return std::ranges::any_of(losses, [&](auto loss) { return message.starts_with(loss); });
+}
+
 void use_icon(std::string const& png) {
     auto* loader = gdk_pixbuf_loader_new();
     gdk_pixbuf_loader_write(loader, reinterpret_cast<guchar const*>(png.data()), png.size(), nullptr);
@@ -72,7 +85,7 @@ GtkShell::~GtkShell() {
     g_main_loop_unref(loop_);
 }
 
-// The session's end comes as a signal or as the loss of the X server; neither asks.
+// The session's end comes as a signal or as the loss of the display; neither asks.
 void GtkShell::follow_end_of_session() {
     session_end_.emplace([this] {
         auto end = [](gpointer shell) -> gboolean {
@@ -81,14 +94,26 @@ void GtkShell::follow_end_of_session() {
         };
         g_idle_add_full(G_PRIORITY_DEFAULT, end, this, nullptr);  // not a task: one may be running a dialog
     });
-    if (!GDK_IS_X11_DISPLAY(gdk_display_get_default())) return;
-    // Xlib ends the process when this returns, and the toolkit's own handler does so at once.
     static GtkShell* shell;
     shell = this;
-    XSetIOErrorHandler([](Display*) -> int {
-        shell->report_exit();
-        std::_Exit(0);
-    });
+    auto* const display = gdk_display_get_default();
+    if (GDK_IS_X11_DISPLAY(display)) {
+        // Xlib ends the process when this returns, and the toolkit's own handler does so at once.
+        XSetIOErrorHandler([](Display*) -> int {
+            shell->report_exit();
+            std::_Exit(0);
+        });
+        // A server that ends gives up its windows first. At a request for one of them, the toolkit would end the process.
+        gdk_x11_display_error_trap_push(display);
+        return;
+    }
+    // Under Wayland, the toolkit ends the process as soon as it has written one of these.
+    auto const write = [](GLogLevelFlags level, GLogField const* fields, gsize count, gpointer) {
+        auto const written = g_log_writer_default(level, fields, count, nullptr);
+        if (std::ranges::any_of(std::span(fields, count), tells_of_lost_display)) shell->report_exit();
+        return written;
+    };
+    g_log_set_writer_func(write, nullptr, nullptr);
 }
 
 void GtkShell::export_actions() {

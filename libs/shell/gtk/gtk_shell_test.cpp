@@ -1,5 +1,6 @@
 #include "shell/gtk/gtk_shell.h"
 
+#include <gdk/gdkx.h>
 #include <gmock/gmock.h>
 #include <gtk/gtk.h>
 
@@ -11,6 +12,9 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::HasSubstr;
+
+// As JSON.
+std::string long_text(std::size_t size) { return fmt::format("\"{:x>{}}\"", "", size); }
 
 // Shows a page that consists of the given script, and lives until that calls "done".
 class PageTest : public testing::Test, ShellEvents {
@@ -70,7 +74,7 @@ private:
 TEST_F(PageTest, CallsTheProgramAndGetsItsAnswersAsTheyAre) {
     std::string const names = "\"🇭🇰 香港 \\u0000 \\\" </script>\"";
     commands_["echo"] = [](PageCall& call) { call.answer.resolve(std::move(call.arguments)); };
-    commands_["large"] = [](PageCall& call) { call.answer.resolve({'"' + std::string(3 << 20, 'x') + '"'}); };
+    commands_["large"] = [](PageCall& call) { call.answer.resolve({long_text(3 << 20)}); };
     commands_["bytes"] = [](PageCall& call) { call.answer.resolve({std::string("\0\xff", 2), true}); };
     auto said = run(R"(
         const { call } = window.__TOLMO_SHELL__;
@@ -123,7 +127,7 @@ TEST_F(PageTest, KeepsNoMessageThatThePageHasTaken) {
     commands_["listen"] = [&](PageCall& call) {
         auto channel = *Channel::from(call.page, "__CHANNEL__:7");
         sender = std::jthread([&, channel, answer = std::move(call.answer)]() mutable {
-            auto const message = '"' + std::string(1 << 18, 'x') + '"';
+            auto const message = long_text(1 << 18);
             auto send = [&](int count) {
                 while (count-- > 0) EXPECT_TRUE(channel.send(message, Wait(5min)));
                 return usage_of(getpid()).resident_mib;
@@ -160,6 +164,20 @@ TEST_F(PageTest, ListensOnlyToItsOwnPage) {
     EXPECT_EQ(write_json(said),
               R"([[true,"Error: only the program's own page may call"],true,"tolmo://localhost/"])");
     EXPECT_THAT(calls_, testing::ElementsAre("done"));
+}
+
+TEST_F(PageTest, GoesOnAfterARequestForAWindowThatIsGone) {
+    commands_["draw"] = [](PageCall& call) {
+        auto* const display = gdk_x11_get_default_xdisplay();
+        XCreatePixmap(display, 1, 1, 1, 1);
+        XSync(display, false);
+        call.answer.resolve({"1"});
+    };
+    EXPECT_EQ(run(R"(
+        const {call} = window.__TOLMO_SHELL__;
+        call("done", await call("draw", {}));
+    )"),
+              Value(1));
 }
 
 TEST_F(PageTest, EndsThoughADialogIsOpen) {
