@@ -300,6 +300,21 @@ TEST_F(SubscriptionsTest, ReachTheCoreAfterAnUpdateThatHasReadTheOlderText) {
     }
 }
 
+TEST_F(SubscriptionsTest, AreKeptAsTheCoreTookThemIfARefusedTextComesMeanwhile) {
+    start_with_subscription();
+    home.write("profiles/R1.yaml", with_node("first").body);
+    home.plan_core("answers: [{request: PUT /configs, after: 700}]");
+    auto const before = reloads();
+    auto const first = begin("enhance_profiles", {});
+    ASSERT_TRUE(eventually([&] { return reloads() > before; }));
+    server.answer({{.body = "proxies: [{name: A, type: direct}, {name: A, type: direct}]"}});
+    program->call_in_vain("update_profile", {{"index", "R1"}});
+    EXPECT_EQ(program->wait_for_answer(first)["err"], Value());
+    program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", true}}}});
+    EXPECT_TRUE(core_has("first"));
+    EXPECT_EQ(program->call("get_runtime_state")["profileProblem"]["kind"], Value("updateRefused"));
+}
+
 TEST_F(SubscriptionsTest, ReachTheCoreAfterASwitchThatHasReadTheOlderText) {
     home.write("profiles/L1.yaml", "proxies: [{name: other, type: direct}]");
     home.write("profiles.yaml",

@@ -1,5 +1,7 @@
 #include "config/profile_list.h"
 
+#include <fcntl.h>
+
 #include "base/folder.h"
 #include "base/linked_file.h"
 #include "brask-tolmo-faults/fault.h"
@@ -22,6 +24,8 @@ std::optional<FileStamp> found_stamp(fs::path const& file) {
     auto const stamp = stamp_of(file);
     return stamp ? std::optional(*stamp) : std::nullopt;
 }
+
+fs::path path_of(Descriptor const& file) { return fmt::format("/proc/self/fd/{}", file.get()); }
 
 // Their contents needn't stay in memory after that.
 Result<> write_new_files(std::vector<PrfItem>& items, ConfigSnapshot& previous) {
@@ -112,20 +116,20 @@ CurrentText::CurrentText(IProfiles const& profiles) {
     auto const file = item && item->file ? profile_file_path(*item->file) : Result<fs::path>(fs::path());
     if (!file || file->empty()) return;
     file_ = *file;
-    stamp_ = found_stamp(file_);
+    text_ = Descriptor(open(file_.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (text_) stamp_ = found_stamp(path_of(text_));
 }
 
 void CurrentText::keep_as_accepted() const {
-    if (!stamp_ || found_stamp(file_) != stamp_) return;
-    auto const kept = accepted_file(file_);
-    if (found_stamp(kept) == stamp_) return;
+    auto const text = path_of(text_), kept = accepted_file(file_);
+    if (!stamp_ || found_stamp(text) != stamp_ || found_stamp(kept) == stamp_) return;
     std::error_code unknown;
-    auto const changed = last_write_time(file_, unknown);
+    auto const changed = last_write_time(text, unknown);
     // Not a link: some editors write into the file itself.
-    if (auto copied = copy_file_atomically(file_, kept, IfTaken::replace); !copied)
+    if (auto copied = copy_file_atomically(text, kept, IfTaken::replace); !copied)
         return log_failure(LogCategory::Config, copied.failure());
     last_write_time(kept, changed, unknown);
-    if (found_stamp(file_) != stamp_) (void)remove_file_if_exists(kept);  // replaced just now
+    if (found_stamp(text) != stamp_) (void)remove_file_if_exists(kept);  // edited just now
 }
 
 std::optional<IProfiles> with_accepted_text(IProfiles profiles) {

@@ -8,6 +8,7 @@
 
 #include <functional>
 
+#include "base/descriptor.h"
 #include "base/files.h"
 #include "config/config.h"
 
@@ -42,7 +43,7 @@ Result<std::string> read_profile_file(PrfItem const& item);
 void remove_profile_files(std::vector<Text> const& names);
 
 // The text of the current profile, which the core is about to check. What the core has taken stays in a file beside the
-// profile's own one, whatever replaces that later, until the core has taken the newer text too.
+// profile's own one, whatever replaces that meanwhile or later, until the core has taken the newer text too.
 //
 //     CurrentText const text(profiles);
 //     …
@@ -50,12 +51,13 @@ void remove_profile_files(std::vector<Text> const& names);
 class CurrentText {
 public:
     explicit CurrentText(IProfiles const& profiles);
-    // Does nothing if the profile has got another text meanwhile.
+    // Does nothing if the text has been edited meanwhile, within the same file.
     void keep_as_accepted() const;
 
 private:
-    std::filesystem::path file_;  // empty if there is none
-    std::optional<FileStamp> stamp_;
+    std::filesystem::path file_;
+    Descriptor text_;                 // still has it when another file has taken the place
+    std::optional<FileStamp> stamp_;  // absent if there is none
 };
 
 // The list with that earlier text as the current profile's, if there is one.

@@ -288,17 +288,11 @@ void Subscriptions::import_profile_from_deep_link(DeepLinkImport const& link, Wa
     if (!had_current && needs_.config.profiles.data()->current == *uid) activate_first_profile(*uid, wait);
 }
 
-// What is stored can't be taken back, so this waits for a running update, which may have read the older text. After a
-// switch to another profile, the core has no use for this one.
-Result<ValidationOutcome> Subscriptions::update_core_with(Text const& uid, Wait const& wait) {
-    auto change = TRY(needs_.config.begin_change(wait));
-    if (needs_.config.profiles.data()->current != uid) return ValidationOutcome(validation::Valid());
-    return needs_.changes.update_config_after(std::move(change), wait);
-}
-
 void Subscriptions::activate_first_profile(Text const& uid, Wait const& wait) {
     log_info(LogCategory::Config, "Deep link import set current profile; refreshing core config");
-    auto const outcome = update_core_with(uid, wait);
+    auto const update = update_core_with(uid, wait);
+    if (!update) return;
+    auto const& outcome = *update;
     if (!outcome) {
         log_error(LogCategory::Config, "Apply config error: {}", masked(outcome.failure()));
         needs_.events.post_notice(NoticeStatus::UpdateFailed, masked(outcome.failure()),
@@ -334,6 +328,8 @@ Result<bool> check_update_source(PrfItem const& item, UpdateKind kind) {
     return true;
 }
 
+void log_core_update() { log_debug(LogCategory::Config, "[订阅更新] 更新内核配置"); }
+
 }  // namespace
 
 Result<> Subscriptions::update_profile(Wait const& wait, std::string const& uid,
@@ -344,13 +340,26 @@ Result<> Subscriptions::update_profile(Wait const& wait, std::string const& uid,
     auto const profiles = needs_.config.profiles.latest();
     auto const& item = *TRY(profiles->get_item(uid));
     bool const downloads = TRY(check_update_source(item, kind));
-    if (downloads) TRY(perform_profile_update(item, option, kind, wait));
-    // A switch that is under way may have read the older text, or may fail.
-    auto const& list = needs_.config.profiles;
-    bool const may_be_used = list.data()->current == uid || list.latest()->current == uid;
-    if (may_be_used || (!downloads && kind == UpdateKind::Manual))
-        return apply_update(uid, kind, downloads, wait);
-    return {};
+    if (downloads) {
+        TRY(perform_profile_update(item, option, kind, wait));
+        auto const outcome = update_core_with(uid, wait);
+        return outcome ? report_core_update(*outcome, kind, true) : Result<>();
+    }
+    bool const is_manual = kind == UpdateKind::Manual;
+    if (!is_manual && profiles->current != uid) return {};
+    log_core_update();
+    return report_core_update(needs_.changes.update_config_with_force(is_manual, wait), kind, false);
+}
+
+// What is stored can't be taken back, so this waits for a change under way: it may have read the older text, and a switch
+// may fail or lead to another profile.
+std::optional<Result<ValidationOutcome>> Subscriptions::update_core_with(std::string_view uid,
+                                                                         Wait const& wait) {
+    auto change = needs_.config.begin_change(wait);
+    if (!change) return change.failure();
+    if (needs_.config.profiles.data()->current != uid) return std::nullopt;
+    log_core_update();
+    return needs_.changes.update_config_after(change.take(), wait);
 }
 
 Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optional<PrfOption> const& given,
@@ -421,11 +430,8 @@ Result<> Subscriptions::require_use_of_nodes(PrfItem const& item, std::optional<
     return kept ? kept : blamed_on(*item.uid, kept.failure());
 }
 
-Result<> Subscriptions::apply_update(Text const& uid, UpdateKind kind, bool is_refreshed, Wait const& wait) {
-    log_debug(LogCategory::Config, "[订阅更新] 更新内核配置");
-    auto const outcome = is_refreshed
-                             ? update_core_with(uid, wait)
-                             : needs_.changes.update_config_with_force(kind == UpdateKind::Manual, wait);
+Result<> Subscriptions::report_core_update(Result<ValidationOutcome> const& outcome, UpdateKind kind,
+                                           bool is_refreshed) {
     if (outcome && outcome->is_valid()) {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         return {};

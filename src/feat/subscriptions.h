@@ -76,14 +76,15 @@ private:
     Failure blamed_on_dead_node(Failure const& failure, Wait const& wait) const;
     Result<PrfItem> create_remote(ProfileCreate const& form, Wait const& wait) const;
     Result<Text> add(PrfItem profile, Wait const& wait);
-    Result<ValidationOutcome> update_core_with(Text const& uid, Wait const& wait);
     void activate_first_profile(Text const& uid, Wait const& wait);
 
     Result<> perform_profile_update(PrfItem const& item, std::optional<PrfOption> const& given,
                                     UpdateKind kind, Wait const& wait);
     Result<> require_use_of_nodes(PrfItem const& item, std::optional<PrfOption> const& given,
                                   RemoteProfileData const& data, Wait const& wait) const;
-    Result<> apply_update(Text const& uid, UpdateKind kind, bool is_refreshed, Wait const& wait);
+    // Without an outcome if the core has no use for the profile.
+    std::optional<Result<ValidationOutcome>> update_core_with(std::string_view uid, Wait const& wait);
+    Result<> report_core_update(Result<ValidationOutcome> const& outcome, UpdateKind kind, bool is_refreshed);
 
     Needs const needs_;
 };
