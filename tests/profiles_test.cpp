@@ -180,9 +180,11 @@ TEST_F(ProfilesTest, GiveWayToTheNextOneInTheCoreFirst) {
 items:
 - {uid: L1, type: local, file: L1.yaml}
 - {uid: L2, type: local, file: L2.yaml}
+- {uid: L3, type: local, file: L3.yaml}
 )");
     home.write("profiles/L1.yaml", "proxies: [{name: a, type: direct}]");
     home.write("profiles/L2.yaml", "proxies: [{name: b, type: direct}, {name: b, type: direct}]");
+    home.write("profiles/L3.yaml", "proxies: [");
     DrivenProgram program(home.path());
     program.shell("started");
     auto const before = home.read("profiles.yaml") + home.read("brask-tolmo.yaml");
@@ -190,10 +192,10 @@ items:
     EXPECT_EQ(home.read("profiles.yaml") + home.read("brask-tolmo.yaml"), before);
     EXPECT_EQ(program.call("get_profiles")["current"], Value("L1"));
 
-    home.write("profiles/L2.yaml", "proxies: [{name: b, type: direct}]");
+    home.write("profiles/L3.yaml", "proxies: [{name: c, type: direct}]");
     program.call("delete_profile", {{"index", "L1"}});
-    EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
-    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("\"b\""));
+    EXPECT_EQ(program.call("get_profiles")["current"], Value("L3"));
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("\"c\""));
     EXPECT_FALSE(exists(home / "profiles/L1.yaml"));
 }
 

@@ -95,6 +95,12 @@ void IProfiles::set_current(std::optional<Text> const& uid) {
     if (uid && edit_item(*uid)) current = uid;
 }
 
+void IProfiles::pass_over_current() {
+    auto const at = std::ranges::find(*items, current, &PrfItem::uid);
+    auto const next = at == items->end() ? at : std::find_if(at + 1, items->end(), is_profile);
+    current = next == items->end() ? std::nullopt : next->uid;
+}
+
 void IProfiles::push_item(PrfItem item) {
     if (!current && is_profile(item)) current = item.uid;
     if (!items) items.emplace();

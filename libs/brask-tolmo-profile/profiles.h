@@ -168,6 +168,8 @@ struct IProfiles {
     PrfItem* edit_item(std::string_view uid);
     // A uid that no item has changes nothing.
     void set_current(std::optional<Text> const& uid);
+    // The profile behind the current one takes its place, or none behind the last.
+    void pass_over_current();
     // The first profile of its own becomes the current one.
     void push_item(PrfItem item);
     Result<> patch_item(std::string_view uid, ProfilePatch const& patch);
