@@ -24,6 +24,7 @@
 #include "type_export/signature.h"
 #include "utils/deep_link.h"
 #include "utils/dirs.h"
+#include "utils/home_entries.h"
 #include "utils/log_retention.h"
 #include "utils/stale_saves.h"
 
@@ -217,6 +218,7 @@ int run_program(std::vector<std::string> arguments, Frontend const& frontend, Ap
         return 1;
     }
     repair_data_folder_owner();
+    set_misplaced_entries_aside();
     auto instance = init_singleton(first_argument, Wait());
     if (!instance) {
         frontend.show_failure("Nimbro startup failed", write_startup_log(instance.failure()));

@@ -227,7 +227,8 @@ TEST_F(SingleInstance, IsFoundThoughItHadNoRoomForItsLockFile) {
 }
 
 TEST_F(SingleInstance, AStartThatCannotLockSaysSoInTheStartupLog) {
-    create_directories(home / "singleton-instance.lock");
+    create_directories(home / "");
+    create_symlink("nowhere/lock", home / "singleton-instance.lock");
     EXPECT_EQ(second_start(), 1);
     EXPECT_EQ(second_start(), 1);
     EXPECT_THAT(home.read("logs/startup.log"),
@@ -443,6 +444,19 @@ TEST_F(Start, GoesOnBesideAScriptThatNeverEnds) {
     EXPECT_TRUE(eventually([&] { return exists(home / "alive"); }));
     EXPECT_EQ(program.end(), 0);
     EXPECT_THAT(log(), HasSubstr("startup script is still running after 30 seconds"));
+}
+
+TEST_F(Start, SetsAsideWhatStandsInThePlaceOfItsFilesAndFolders) {
+    for (auto const* file : {"singleton-instance.lock", "brask-tolmo.yaml", "brask-tolmo-check.yaml"})
+        home.write(std::string(file) + "/note", "mine");
+    home.write("core", "mine");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("plugin:mihomo|get_version");
+    std::size_t kept = 0;
+    for (auto const& entry : std::filesystem::directory_iterator(home / ""))
+        kept += entry.path().extension().string().starts_with(".misplaced-");
+    EXPECT_EQ(kept, 4);
 }
 
 TEST_F(Start, LogsAFailedPhaseAndGoesOn) {

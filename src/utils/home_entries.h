@@ -32,6 +32,9 @@ enum class HomeEntry : std::uint8_t {
     ToldLeftOutNodes,
     ToldDiscardedKeys,
     ToldServiceUpdate,
+    BackupSchedule,
+    UpdateInstaller,
+    // Folders:
     CoreHome,
     GeoData,
     LinkedFiles,
@@ -40,9 +43,7 @@ enum class HomeEntry : std::uint8_t {
     Logs,
     Page,
     UpdateCache,
-    UpdateInstaller,
     Backups,
-    BackupSchedule,
     BackupStaging,
 };
 constexpr auto words(HomeEntry) {
@@ -69,6 +70,8 @@ constexpr auto words(HomeEntry) {
         word(ToldLeftOutNodes, ".told-nodes"),
         word(ToldDiscardedKeys, ".told-discarded-keys"),
         word(ToldServiceUpdate, ".told-service-update"),
+        word(BackupSchedule, ".backup-schedule"),
+        word(UpdateInstaller, "update_installer"),
         word(CoreHome, "core"),
         word(GeoData, "geo-data"),
         word(LinkedFiles, "linked-files"),
@@ -77,9 +80,7 @@ constexpr auto words(HomeEntry) {
         word(Logs, "logs"),
         word(Page, "page"),
         word(UpdateCache, "update_cache"),
-        word(UpdateInstaller, "update_installer"),
         word(Backups, "brask-tolmo-nox-backup"),
-        word(BackupSchedule, ".backup-schedule"),
         word(BackupStaging, "backup_staging"),
     };
 }
@@ -87,5 +88,9 @@ constexpr auto words(HomeEntry) {
 inline Result<std::filesystem::path> home_path(HomeEntry entry) {
     return TRY(app_home_dir()) / text_of(entry);
 }
+
+// Renames what isn't a file or a folder as the program makes it, but a folder in a file's place, for example. With that, it
+// couldn't start or would have no core. Documents that users edit are looked at when they are read.
+void set_misplaced_entries_aside();
 
 }  // namespace tolmo
