@@ -30,7 +30,6 @@ constexpr std::string_view key = "geox-url";
 constexpr std::string_view shared = "shared";
 constexpr std::string_view in_use = "in-use";
 constexpr std::string_view untried = "untried";
-constexpr std::string_view damaged = ".damaged";
 constexpr std::size_t most_unused = 4;
 constexpr auto longest_unused = std::chrono::days(30);
 constexpr auto longest_check = std::chrono::minutes(10);
@@ -89,7 +88,8 @@ Result<fs::path> prepare_folder_in_use() {
             continue;
         if (read_symlink(file, failed) == link_target(file)) continue;
         auto target = folder / file.filename();
-        if (look_at_geo_data(file) == GeoDataState::Damaged) target += damaged;  // there may be a sound one
+        if (look_at_geo_data(file) == GeoDataState::Damaged)
+            target += damaged_extension;  // there may be a sound one
         TRY(take_in(file, target).context("failed to move {}", shown(file)));
     }
     for (auto const& file : list_folder(folder).value_or({}))
@@ -99,6 +99,16 @@ Result<fs::path> prepare_folder_in_use() {
     return folder;
 }
 
+// What was damaged may be whole by now: another program was still writing it, or the disk with it is there again.
+void take_back_whole_files(fs::path const& folder) {
+    std::error_code failed;
+    for (auto const& kept : list_folder(folder).value_or({}))
+        if (auto const file = folder / kept.stem();
+            kept.extension() == damaged_extension && is_geo_data(file.filename().native()) &&
+            look_at_geo_data(kept) == GeoDataState::Usable && look_at_geo_data(file) != GeoDataState::Usable)
+            fs::rename(kept, file, failed);
+}
+
 // Where a file is missing or damaged, the core would try to download another one at each rule that needs it, and carry no
 // traffic meanwhile, or end. So it gets the shared one, or one that holds nothing. A damaged one may be the user's, and is
 // kept beside it.
@@ -106,7 +116,7 @@ Result<> provide_geo_data(fs::path const& folder, fs::path const& shared_folder,
     std::error_code ignored;
     auto file = find_geo_data(folder, name);
     for (; look_at_geo_data(file) == GeoDataState::Damaged; file = find_geo_data(folder, name)) {
-        auto const place = fs::path(file) += damaged;
+        auto const place = fs::path(file) += damaged_extension;
         fs::remove(place, ignored);  // if both are names of one file, a move would do nothing
         TRY(move_file(file, place));
     }
@@ -131,6 +141,7 @@ Result<> add_usual_files(fs::path const& folder) {
     TRY(make_private_folder(folder));
     copy_shipped_resources(TRY(app_resources_dir()), folder);
     auto const source = TRY(home_path(HomeEntry::GeoData)) / shared;
+    take_back_whole_files(folder);
     for (auto const name : geo_data::all)
         if (auto const provided = provide_geo_data(folder, source, name); !provided)
             log_failure(LogCategory::Core, provided.failure());

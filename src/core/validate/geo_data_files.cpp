@@ -126,7 +126,8 @@ fs::path find_geo_data(fs::path const& folder, std::string_view name) {
 }
 
 GeoDataState look_at_geo_data(fs::path const& file, std::string_view content) {
-    auto const name = ascii_lower(file.filename().native());
+    auto const name =
+        ascii_lower((file.extension() == damaged_extension ? file.stem() : file.filename()).native());
     if (name.ends_with(".dat")) return look_at_lists(content, name.starts_with("geoip"));
     // Pointers can make a few bytes stand for any number of long values. This has a time of its own: a look that ended with
     // the building of a configuration would begin anew at the next one.

@@ -19,6 +19,8 @@ enum class GeoDataState : std::uint8_t {
     Empty,    // it finds nothing there
     Damaged,  // it would download another one, directly from the internet, or end at some connection
 };
+// What is added to the name of a damaged file, so that the core leaves it alone.
+inline constexpr std::string_view damaged_extension = ".damaged";
 // Looks at the whole file, but only once as long as it doesn't change. A missing one counts as empty, and one that can't be
 // read, such as a named pipe, as damaged.
 GeoDataState look_at_geo_data(std::filesystem::path const& file);

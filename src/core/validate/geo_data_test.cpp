@@ -110,6 +110,20 @@ TEST(GeoData, AreEmptyWhereTheCoreCouldNotUseThem) {
     EXPECT_EQ(read_bytes(prepare_home_for_check(folder).take() / "geoip.metadb").take(), our_database);
 }
 
+TEST(GeoData, AreUsedOnceTheyAreWhole) {
+    TemporaryHome home;
+    for (auto const& [name, whole] : {std::pair("GeoSite.dat", ours), {"geoip.metadb", our_database}}) {
+        auto const file = home / "geo-data/shared" / name;
+        home.write("geo-data/shared/"s + name, whole.substr(0, whole.size() - 3));
+        std::ofstream writer(file, std::ios::app);  // goes on in the same file, whatever its name is by then
+        auto const shared = prepare_home_for_check(geo_data_folder("")).take();
+        EXPECT_EQ(look_at_geo_data(find_geo_data(shared, name)), GeoDataState::Empty) << name;
+        writer << whole.substr(whole.size() - 3) << std::flush;
+        ASSERT_TRUE(prepare_home_for_check(geo_data_folder("")));
+        EXPECT_EQ(read_bytes(find_geo_data(shared, name)).take(), whole);
+    }
+}
+
 // As on some network drives.
 TEST(GeoData, AreSharedWhereThereAreNoLinks) {
     TemporaryHome home;
