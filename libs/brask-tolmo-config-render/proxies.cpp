@@ -176,7 +176,7 @@ std::size_t weight_of_members(Mapping const& config) {
     auto const weight_of = [](Value const& name) {
         return 16 + core_name(name.untagged()).value_or("").size();
     };
-    std::size_t all_nodes = 0, weight = 0;
+    std::size_t all_nodes = 0, weight = 10'000 * mapping_in(config["proxy-providers"]).size();
     for (auto const& node : list_in(config["proxies"])) all_nodes += weight_of(node.untagged()["name"]);
     for (auto const& item : list_in(config["proxy-groups"])) {
         auto const& group = item.untagged();

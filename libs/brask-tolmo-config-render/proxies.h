@@ -32,7 +32,8 @@ bool has_any(Value const& setting);
 bool has_unnamed_members(Value const& group);
 
 // How much work the groups' members are for the core, which names them all whenever it is asked about its groups: the
-// length of each name and 16 more. Few letters, "include-all", can stand for thousands. Those from providers aren't known.
+// length of each name and 16 more. Few letters, "include-all", can stand for thousands. What a provider brings isn't
+// known yet, so each counts for 10,000.
 std::size_t weight_of_members(Mapping const& config);
 
 }  // namespace tolmo

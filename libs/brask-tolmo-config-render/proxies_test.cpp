@@ -83,6 +83,7 @@ TEST(Proxies, GroupsHaveMembersThatTheyDoNotName) {
     EXPECT_EQ(weight("[{proxies: [abc, G]}, {proxies: [DIRECT]}, {use: [p]}, x]"), 19 + 17 + 22);
     EXPECT_EQ(weight("[{include-all: true, proxies: [abc]}, {include-all-proxies: 1}]"), 2 * (19 + 18) + 19);
     EXPECT_EQ(weight("[{include-all-providers: true}, {include-all: false}]"), 0);
+    EXPECT_EQ(weight_of_members({{"proxy-providers", Mapping{{"a", Mapping()}, {"b", Mapping()}}}}), 20'000);
 }
 
 }  // namespace

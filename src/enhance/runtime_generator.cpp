@@ -76,7 +76,8 @@ Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& p
         // Without a profile, nothing else could take the place of what is refused.
         constexpr std::size_t most_members = 50'000'000;
         if (profiles.current && weight_of_members(*runtime.config) > most_members)
-            return fail("the groups have too many members").with(Fault{FaultKind::CheckTimeExceeded});
+            return fail("there are too many nodes and downloaded lists")
+                .with(Fault{FaultKind::CheckTimeExceeded});
         return runtime;
     });
 }
