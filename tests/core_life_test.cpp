@@ -1130,14 +1130,14 @@ TEST_F(CoreLife, AStartThatFailsLeavesNoCoreThatWasLaunchedAtOnce) {
     auto const written = last_write_time(accepted);
     home.write(".accepted-config", std::string(64, 'x'));
     last_write_time(accepted, written);
-    create_directories(home / "brask-tolmo-check.yaml/in the way");
-    auto const file = home / "brask-tolmo.yaml";
-    ASSERT_EQ(mount(file.c_str(), file.c_str(), nullptr, MS_BIND, nullptr), 0);
+    home.write("brask-tolmo-check.yaml", "");
+    std::vector const files{home / "brask-tolmo.yaml", home / "brask-tolmo-check.yaml"};
+    for (auto const& file : files) ASSERT_EQ(mount(file.c_str(), file.c_str(), nullptr, MS_BIND, nullptr), 0);
     start();
     EXPECT_EQ(state()["mode"], Value("NotRunning"));
     EXPECT_THAT(running_cores(), IsEmpty());
     program.reset();
-    umount(file.c_str());
+    for (auto const& file : files) umount(file.c_str());
 }
 
 TEST_F(CoreLife, KeepsRunningIfTheProxyCannotBeCleared) {

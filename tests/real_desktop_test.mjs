@@ -3,7 +3,7 @@
 // scenarios run whose name holds that text. ROUNDS is how often lightweight mode is entered.
 import assert from "node:assert/strict";
 import { execFileSync, spawn } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -385,7 +385,7 @@ scenario("the window has its usual size in the page's pixels where the desktop e
 
 scenario("a start that fails says so in a message box", async () => {
     const home = newHome();
-    mkdirSync(home.file("singleton-instance.lock"));
+    symlinkSync("nowhere/lock", home.file("singleton-instance.lock"));
     const program = home.start();
     await windowIsUp("Nimbro startup failed");
     await until(() => (xdotool("key Return sleep .3"), !windowNamed("Nimbro startup failed")));
