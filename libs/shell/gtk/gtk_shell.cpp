@@ -19,13 +19,13 @@ namespace tolmo {
 
 namespace {
 bool tells_of_lost_display(GLogField const& field) {
-    if (field.key != std::string_view("MESSAGE") || field.length != -1)
-        return false;  // else no text that ends with 0
+    bool const ends_with_zero = field.length == -1;
+    if (field.key != std::string_view("MESSAGE") || !ends_with_zero) return false;
     std::string_view const message = static_cast<char const*>(field.value);
-    constexpr std::array<std::string_view, 3> losses{"Lost connection to Wayland compositor",
-                                                     "Error reading events from display",
-                                                     "Error flushing display"};
-    return std::ranges::any_of(losses, [&](auto loss) { return message.starts_with(loss); });
+    constexpr std::array<std::string_view, 4> losses{
+        "Lost connection to Wayland compositor", "Error reading events from display",
+        "Error flushing display", "dispatching to Wayland display"};
+    return std::ranges::any_of(losses, [&](auto loss) { return message.contains(loss); });
 }
 
 void use_icon(std::string const& png) {

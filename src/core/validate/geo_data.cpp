@@ -105,7 +105,7 @@ void take_back_whole_files(fs::path const& folder) {
     for (auto const& kept : list_folder(folder).value_or({}))
         if (auto const file = folder / kept.stem();
             kept.extension() == damaged_extension && is_geo_data(file.filename().native()) &&
-            look_at_geo_data(kept) == GeoDataState::Usable && look_at_geo_data(file) != GeoDataState::Usable)
+            look_at_geo_data(kept) == GeoDataState::Usable && look_at_geo_data(file) == GeoDataState::Empty)
             fs::rename(kept, file, failed);
 }
 
