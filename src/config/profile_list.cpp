@@ -120,9 +120,12 @@ CurrentText::CurrentText(IProfiles const& profiles) {
     if (text_) stamp_ = found_stamp(path_of(text_));
 }
 
-void CurrentText::keep_as_accepted() const {
+void CurrentText::keep_as_accepted(IRuntime const& built) const {
     auto const text = path_of(text_), kept = accepted_file(file_);
-    if (!stamp_ || found_stamp(text) != stamp_ || found_stamp(kept) == stamp_) return;
+    auto const source = built.sources.find(file_);
+    if (source == built.sources.end() || source->second != stamp_ || found_stamp(text) != stamp_ ||
+        found_stamp(kept) == stamp_)
+        return;
     std::error_code unknown;
     auto const changed = last_write_time(text, unknown);
     // Not a link: some editors write into the file itself.

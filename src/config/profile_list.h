@@ -47,12 +47,12 @@ void remove_profile_files(std::vector<Text> const& names);
 //
 //     CurrentText const text(profiles);
 //     …
-//     text.keep_as_accepted();
+//     text.keep_as_accepted(*config.runtime.latest());
 class CurrentText {
 public:
     explicit CurrentText(IProfiles const& profiles);
-    // Does nothing if the text has been edited meanwhile, within the same file.
-    void keep_as_accepted() const;
+    // Does nothing if this configuration was built from another text, or if it has been edited since, within the same file.
+    void keep_as_accepted(IRuntime const& built) const;
 
 private:
     std::filesystem::path file_;

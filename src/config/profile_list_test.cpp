@@ -123,7 +123,9 @@ TEST_F(ProfileList, KeepsTheAcceptedTextHoweverTheFileIsEdited) {
     profiles.current = "L1";
     auto const file = profile_file_path("L1.yaml").take();
     for (bool const is_replaced : {false, true}) {
-        CurrentText(profiles).keep_as_accepted();
+        IRuntime built;
+        built.sources[file] = stamp_of(file).take();
+        CurrentText(profiles).keep_as_accepted(built);
         EXPECT_FALSE(with_accepted_text(profiles));  // the same as the present one
         if (is_replaced) fs::remove(file);
         std::ofstream(file) << "broken";

@@ -88,28 +88,31 @@ Result<IProfiles::Deletion> Profiles::remove_item(std::string const& uid, Wait c
     return deletion;
 }
 
+constexpr std::chrono::seconds longest_search(10);
+
 // The core goes first: it may refuse to run with what is left. The first profile that it takes becomes the current one.
 Result<IProfiles::Deletion> Profiles::remove_current(Change& change, std::string const& uid,
                                                      Wait const& wait) {
     auto& config = needs_.config;
     TRY(config.profiles.draft_mut([&](IProfiles& profiles) { return profiles.delete_item(uid); }));
+    Wait const limit(wait, longest_search);
     auto const outcome = TRY(needs_.updater.update_core_to_usable_text(change, wait));
     for (bool is_usable = outcome.is_valid(); !is_usable;) {
         config.profiles.draft_mut([](IProfiles& profiles) { profiles.pass_over_current(); });
-        if (!std::holds_alternative<validation::Invalid>(outcome) || !config.profiles.latest()->current) {
+        if (!std::holds_alternative<validation::Invalid>(outcome) || !config.profiles.latest()->current ||
+            limit.ended()) {
             notify_validation_outcome(needs_.events, outcome, ProfileFileKind::Yaml, "运行时配置");
             return to_command_failure("PROFILE_DELETE_FAILED", outcome);
         }
         is_usable = TRY(needs_.updater.update_core_to_usable_text(change, wait)).is_valid();
     }
-    auto const next = config.profiles.latest()->current;
-    config.profiles.discard();
     IProfiles::Deletion deletion{};
     TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
         deletion = TRY(profiles.delete_item(uid));
-        profiles.current = next;
+        profiles.set_current(config.profiles.latest()->current);
         return true;
     }));
+    config.profiles.discard();  // not before: an update looks whether the profile may be in use
     TRY(change.commit());
     remove_profile_files(deletion.files);
     return deletion;

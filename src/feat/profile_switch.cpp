@@ -46,11 +46,11 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
 }
 
 Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait) {
-    needs_.config.profiles.discard();
     TRY(edit_profiles(needs_.config, wait, [&](IProfiles& list) -> Result<bool> {
         list.set_current(target);
         return true;
     }));
+    needs_.config.profiles.discard();  // not before: an update looks whether the profile may be in use
     return change.commit();
 }
 

@@ -351,13 +351,15 @@ Result<> Subscriptions::update_profile(Wait const& wait, std::string const& uid,
     return report_core_update(needs_.changes.update_config_with_force(is_manual, wait), kind, false);
 }
 
-// What is stored can't be taken back, so this waits for a change under way: it may have read the older text, and a switch
-// may fail or lead to another profile.
+// What is stored can't be taken back. A switch that is under way may have read the older text, and it may fail, so this waits
+// for its end.
 std::optional<Result<ValidationOutcome>> Subscriptions::update_core_with(std::string_view uid,
                                                                          Wait const& wait) {
+    auto const& list = needs_.config.profiles;
+    if (list.data()->current != uid && list.latest()->current != uid) return std::nullopt;
     auto change = needs_.config.begin_change(wait);
     if (!change) return change.failure();
-    if (needs_.config.profiles.data()->current != uid) return std::nullopt;
+    if (list.data()->current != uid) return std::nullopt;
     log_core_update();
     return needs_.changes.update_config_after(change.take(), wait);
 }

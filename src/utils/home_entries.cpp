@@ -1,6 +1,6 @@
 #include "utils/home_entries.h"
 
-#include "base/user_file.h"
+#include <ctime>
 
 namespace tolmo {
 
@@ -10,11 +10,12 @@ void set_misplaced_entries_aside() {
         auto const entry = static_cast<HomeEntry>(word.value);
         auto const path = home_path(entry);
         if (entry <= HomeEntry::DnsConfig || !path) continue;
-        auto const found =
-            std::filesystem::status(*path, failed);  // users may put a link to another disk there
-        bool const is_usable = entry < HomeEntry::CoreHome ? is_regular_file(found) : is_directory(found);
-        if (exists(found) && !is_usable && set_aside(*path, "misplaced"))
-            std::filesystem::remove(*path, failed);
+        auto const found = symlink_status(*path, failed);
+        if (!exists(found) || is_symlink(found)) continue;  // links are the user's own
+        auto aside = *path;
+        aside += fmt::format(".misplaced-{}", std::time(nullptr));
+        if (entry < HomeEntry::CoreHome ? !is_regular_file(found) : !is_directory(found))
+            rename(*path, aside, failed);
     }
 }
 

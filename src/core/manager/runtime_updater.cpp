@@ -49,7 +49,7 @@ Result<ValidationOutcome> RuntimeUpdater::update_core_or_use(Substitutes substit
     Span span("update_core");
     CurrentText const text(*needs_.config.profiles.latest());
     auto const outcome = TRY(build_and_try([&] { return apply_runtime_draft(change, wait); }, wait));
-    if (outcome.is_valid()) text.keep_as_accepted();
+    if (outcome.is_valid()) text.keep_as_accepted(*needs_.config.runtime.latest());
     if (!std::holds_alternative<validation::Invalid>(outcome)) return outcome;
     return TRY(apply_substitute(substitutes, change, why_unused(outcome), wait)) ? ValidationOutcome()
                                                                                  : outcome;
@@ -130,7 +130,7 @@ Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wai
     CurrentText const text(*needs_.config.profiles.latest());
     auto outcome = TRY(build_and_try([&] { return check(wait); }, wait));
     if (!outcome.is_valid()) return outcome;
-    text.keep_as_accepted();
+    text.keep_as_accepted(*needs_.config.runtime.latest());
     TRY(needs_.generator.write_runtime_file());
     tell_of_unused_keys();
     return outcome;
@@ -176,7 +176,7 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
             auto const outcome = TRY(try_latest(attempt, substitute, limit));
             if (outcome.is_valid()) {
                 report_lost_values(base, config.documents);
-                if (is_newest) text.keep_as_accepted();
+                if (is_newest) text.keep_as_accepted(*needs_.config.runtime.latest());
                 return true;
             }
             // A wrong value in the base configuration can have hidden it.
