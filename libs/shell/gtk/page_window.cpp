@@ -130,7 +130,7 @@ void PageWindow::hide() {
     state_->save();
     if (shell_.tray().shown()) return gtk_widget_hide(GTK_WIDGET(window_));
     minimize(true);
-    constexpr guint time_to_minimize = 500;  // ms
+    constexpr guint time_to_minimize = 1500;  // ms; a busy desktop needs that long
     auto hide_if_used = [](gpointer window) -> gboolean {
         if (gtk_window_is_active(GTK_WINDOW(window))) gtk_widget_hide(GTK_WIDGET(window));
         return G_SOURCE_REMOVE;
