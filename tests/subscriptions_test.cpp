@@ -125,7 +125,7 @@ TEST_F(SubscriptionsTest, AreImportedWithWhatTheirServerSays) {
 }
 
 constexpr std::string_view links = "dm1lc3M6Ly9hYmM=";  // vmess://abc in Base64
-constexpr std::string_view own_agent = "brask-tolmo/v2.6.0", core_agent = "clash.meta/v1.19.31";
+constexpr std::string_view own_agent = "brask-tolmo/v2.6.0", core_agent = "clash-meta/v1.19.31";
 
 TEST_F(SubscriptionsTest, AreAskedForOnceMoreAsTheCoreWouldAsk) {
     start();

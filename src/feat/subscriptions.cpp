@@ -28,10 +28,11 @@ namespace {
 // Real ones have up to 10 MB. The text is in memory several times while it is checked and stored.
 constexpr std::uint64_t largest_subscription = 32 << 20;
 
-// What a released core calls itself: the `global-ua` of its `GET /configs`. Providers' servers send a configuration to
-// the programs that they know by name, and may leave out nodes that an old version can't use, so raise it with the
-// core's. It isn't asked of the core, since none may be there yet, and a profile can change what a running one says.
-constexpr std::string_view core_user_agent = "clash.meta/v1.19.31";
+// What a released core calls itself, as the `global-ua` of its `GET /configs` tells, but with a hyphen: some servers don't know
+// the name with its dot, and all know this one. They send a configuration to the programs that they know by name, and may leave
+// out nodes that an old version can't use, so raise the version with the core's. It isn't asked of the core, since none may be
+// there yet, and a profile can change what a running one says.
+constexpr std::string_view core_user_agent = "clash-meta/v1.19.31";
 
 // What servers send in place of a configuration, the most telling first. Another User-Agent may bring one.
 constexpr std::array unusable_answers = {FaultKind::LinkList, FaultKind::BrokenYaml,
