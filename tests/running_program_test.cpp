@@ -104,21 +104,31 @@ TEST_F(RunningProgram, DoesNotRememberANodeThatTheCoreDropsAtOnce) {
 }
 
 TEST_F(RunningProgram, DoesNotTakeANodeThatIsReachedThroughItsGroup) {
-    home.write("profiles/L1.yaml", R"(
-proxies: [{name: A, type: socks5, server: a, port: 1}, {name: B, type: socks5, server: a, port: 1, dialer-proxy: Main}]
-proxy-groups: [{name: Main, type: select, proxies: [A, All]}, {name: All, type: select, proxies: [B, A]}]
-)");
-    DrivenProgram program(home.path());
-    program.shell("started");
     auto const choice = [](std::string_view group, std::string_view node) {
         return Mapping{{"groupName", group}, {"proxyName", node}, {"unfix", false}};
     };
-    EXPECT_EQ(program.call_in_vain("switch_proxy_node", choice("Main", "All"))["detail"],
-              "All leads back to the group Main, by a node that is reached through it");
-    program.call("switch_proxy_node", choice("All", "A"));
-    program.call("switch_proxy_node", choice("Main", "All"));
-    program.call_in_vain("switch_proxy_node", choice("All", "B"));
-    EXPECT_EQ(groups(program), "Main: All, All: A, runtime");
+    auto const list = home.read("profiles.yaml");
+    for (std::string const nodes : {R"(
+proxies: [{name: A, type: socks5, server: a, port: 1}, {name: B, type: socks5, server: a, port: 1, dialer-proxy: Main}]
+proxy-groups: [{name: Main, type: select, proxies: [A, All]}, {name: All, type: select, proxies: [A, B]}]
+)",
+                                    R"(
+proxies: [{name: A, type: socks5, server: a, port: 1}]
+proxy-providers: {L: {type: inline, payload: [{name: B, type: socks5, server: a, port: 1, dialer-proxy: Main}]}}
+proxy-groups: [{name: Main, type: select, proxies: [A, All]}, {name: All, type: select, proxies: [A], use: [L]}]
+)"}) {
+        home.write("profiles.yaml", list);
+        home.write("profiles/L1.yaml", nodes);
+        DrivenProgram program(home.path());
+        program.shell("started");
+        program.call("switch_proxy_node", choice("All", "B"));
+        EXPECT_EQ(program.call_in_vain("switch_proxy_node", choice("Main", "All"))["detail"],
+                  "All leads back to the group Main, by a node that is reached through it");
+        program.call("switch_proxy_node", choice("All", "A"));
+        program.call("switch_proxy_node", choice("Main", "All"));
+        program.call_in_vain("switch_proxy_node", choice("All", "B"));
+        EXPECT_EQ(groups(program), "Main: All, All: A, runtime");
+    }
 }
 
 TEST_F(RunningProgram, KnowsNodesOfOneNameByTheirProviders) {

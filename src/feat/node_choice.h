@@ -7,6 +7,7 @@
 #include "core/notify/page_events.h"
 #include "core/selection/chosen_nodes.h"
 #include "corelink/mihomo.h"
+#include "data/name_map.h"
 
 namespace tolmo {
 
@@ -31,6 +32,8 @@ public:
     Result<> choose(Wait const& wait, std::string const& group, std::string const& node, bool unfix);
 
 private:
+    bool may_close_circle() const;
+    Result<NameMap<corelink::Proxy>> get_ways(Wait const& wait) const;
     void point_parent_selector(std::string const& group, Wait const& wait) const;
 
     Needs const needs_;
