@@ -5,7 +5,7 @@
 #include <limits>
 #include <memory>
 
-#include <libxml/parser.h>
+#include <expat.h>
 #include <locale.h>
 
 #include "base/number.h"
@@ -18,73 +18,84 @@ using http::is_success;
 
 namespace {
 
-using Document = std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)>;
-using Element = xmlNode const*;
+struct Element {
+    std::string name;  // "DAV:\nhref": the namespace, a line break and the local name
+    std::string text;  // without that of its children
+    std::vector<Element> children;
+};
 
-std::string_view view(xmlChar const* text) { return text ? reinterpret_cast<char const*>(text) : ""; }
+constexpr std::size_t greatest_depth = 256;  // elements are destroyed recursively
 
-Result<Document> parse(std::string_view xml) {
-    [[maybe_unused]] static bool const is_initialized = (xmlInitParser(), true);
-    if (xml.size() > std::numeric_limits<int>::max()) return fail("the XML document is too large");
-    std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(),
-                                                                        xmlFreeParserCtxt);
-    if (!parser) throw std::bad_alloc();
-
+struct Parser {
+    std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> expat;
+    std::vector<Element> open{Element()};  // the document, its root, and so on down to the innermost one
     bool declares_entities = false;
-    parser->_private = &declares_entities;
-    parser->sax->entityDecl = [](void* context, xmlChar const*, int, xmlChar const*, xmlChar const*,
-                                 xmlChar*) {
-        auto* parser = static_cast<xmlParserCtxt*>(context);
-        *static_cast<bool*>(parser->_private) = true;
-        xmlStopParser(parser);
+
+    void stop() { XML_StopParser(expat.get(), XML_FALSE); }
+};
+
+// Returns the root.
+Result<Element> parse(std::string_view xml) {
+    if (xml.size() > std::numeric_limits<int>::max()) return fail("the XML document is too large");
+    // UTF-8, whatever it declares: the caller has decoded it.
+    Parser parser{{XML_ParserCreateNS("UTF-8", '\n'), XML_ParserFree}};
+    auto* expat = parser.expat.get();
+    if (!expat) throw std::bad_alloc();
+
+    XML_SetUserData(expat, &parser);
+    XML_SetEntityDeclHandler(expat, [](void* data, auto...) {
+        auto& parser = *static_cast<Parser*>(data);
+        parser.declares_entities = true;
+        parser.stop();
+    });
+    auto on_start = [](void* data, char const* name, char const**) {
+        auto& parser = *static_cast<Parser*>(data);
+        parser.open.push_back({.name = name});
+        if (parser.open.size() > greatest_depth) parser.stop();
     };
-    // Otherwise libxml2 goes on after a fatal error. For each error in a comment it copies the whole comment, which can
-    // take minutes.
-    parser->sax->serror = [](void* context, auto* error) {
-        if (error->level == XML_ERR_FATAL) xmlStopParser(static_cast<xmlParserCtxt*>(context));
+    auto on_end = [](void* data, char const*) {
+        auto& open = static_cast<Parser*>(data)->open;
+        auto closed = std::move(open.back());
+        open.pop_back();
+        open.back().children.push_back(std::move(closed));
     };
-    constexpr int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_NOCDATA |
-                            XML_PARSE_IGNORE_ENC | XML_PARSE_COMPACT;
-    Document document(xmlCtxtReadMemory(parser.get(), xml.data(), xml.size(), nullptr, "UTF-8", options),
-                      xmlFreeDoc);
-    if (declares_entities) return fail("the XML document declares entities");
-    if (!document) return fail("the answer is not an XML document");
-    return document;
+    XML_SetElementHandler(expat, on_start, on_end);
+    XML_SetCharacterDataHandler(expat, [](void* data, char const* text, int size) {
+        static_cast<Parser*>(data)->open.back().text.append(text, size);
+    });
+    bool const is_xml = XML_Parse(expat, xml.data(), xml.size(), XML_TRUE) == XML_STATUS_OK;
+    if (parser.declares_entities) return fail("the XML document declares entities");
+    if (!is_xml) return fail("the answer is not an XML document");
+    return std::move(parser.open.front().children.front());
 }
 
-bool is_dav(Element node, std::string_view name) {
-    return node && node->type == XML_ELEMENT_NODE && view(node->name) == name && node->ns &&
-           view(node->ns->href) == "DAV:";
+bool is_dav(Element const& element, std::string_view name) {
+    return element.name == fmt::format("DAV:\n{}", name);
 }
 
-std::vector<Element> children(Element parent, std::string_view name) {
-    std::vector<Element> found;
-    for (Element node = parent ? parent->children : nullptr; node; node = node->next)
-        if (is_dav(node, name)) found.push_back(node);
+std::vector<Element const*> children(Element const* parent, std::string_view name) {
+    std::vector<Element const*> found;
+    if (!parent) return found;
+    for (Element const& element : parent->children)
+        if (is_dav(element, name)) found.push_back(&element);
     return found;
 }
 
 // Null if there is none, or no parent.
-Element child(Element parent, std::string_view name) {
+Element const* child(Element const* parent, std::string_view name) {
     auto found = children(parent, name);
     return found.empty() ? nullptr : found.front();
 }
 
-std::string text_of(Element element) {
-    std::string text;
-    for (Element node = element ? element->children : nullptr; node; node = node->next)
-        if (node->type == XML_TEXT_NODE) text += view(node->content);
-    return std::string(trimmed(text));
-}
+std::string text_of(Element const* element) { return element ? std::string(trimmed(element->text)) : ""; }
 
-Result<std::vector<Element>> responses_of(Document const& document) {
-    Element root = xmlDocGetRootElement(document.get());
+Result<std::vector<Element const*>> responses_of(Element const& root) {
     if (!is_dav(root, "multistatus")) return fail("the answer is not a multistatus document");
-    return children(root, "response");
+    return children(&root, "response");
 }
 
 // From "HTTP/1.1 200 OK"; 0 for what is no such line.
-int status_code(Element status) {
+int status_code(Element const* status) {
     auto line = text_of(status);
     auto code = trimmed(std::string_view(line).substr(find_white_space(line)));
     return parse_decimal<std::uint16_t>(code.substr(0, find_white_space(code))).value_or(0);
@@ -103,15 +114,15 @@ std::optional<std::chrono::sys_seconds> parse_http_date(std::string const& text)
 }
 
 // Nothing for a folder.
-Result<std::optional<File>> read_response(Element response) {
+Result<std::optional<File>> read_response(Element const* response) {
     auto href = text_of(child(response, "href"));
     if (href.empty()) return fail("an entry of the listing has no href");
     auto propstats = children(response, "propstat");
     auto found = std::ranges::find_if(
-        propstats, [](Element at) { return is_success(status_code(child(at, "status"))); });
+        propstats, [](Element const* at) { return is_success(status_code(child(at, "status"))); });
     if (found == propstats.end()) return fail("the listing has no properties for {}", href);
 
-    Element properties = child(*found, "prop");
+    Element const* properties = child(*found, "prop");
     bool const is_folder = child(child(properties, "resourcetype"), "collection");
     auto date = text_of(child(properties, "getlastmodified"));
     if (is_folder && date.empty()) return std::nullopt;
@@ -124,22 +135,22 @@ Result<std::optional<File>> read_response(Element response) {
 }  // namespace
 
 Result<std::vector<File>> read_listing(std::string_view xml) {
-    auto document = TRY(parse(xml));
-    auto responses = TRY(responses_of(document));
+    auto root = TRY(parse(xml));
+    auto responses = TRY(responses_of(root));
     std::vector<File> files;
-    for (Element response : responses)
+    for (Element const* response : responses)
         if (auto file = TRY(read_response(response))) files.push_back(*std::move(file));
     return files;
 }
 
 Result<std::optional<int>> find_failed_status(std::string_view xml) {
-    auto document = TRY(parse(xml));
-    auto responses = TRY(responses_of(document));
-    for (Element response : responses) {
+    auto root = TRY(parse(xml));
+    auto responses = TRY(responses_of(root));
+    for (Element const* response : responses) {
         auto holders = children(response, "propstat");
         holders.push_back(response);
-        for (Element holder : holders)
-            if (Element status = child(holder, "status"); status && !is_success(status_code(status)))
+        for (Element const* holder : holders)
+            if (Element const* status = child(holder, "status"); status && !is_success(status_code(status)))
                 return status_code(status);
     }
     return std::nullopt;
@@ -147,12 +158,13 @@ Result<std::optional<int>> find_failed_status(std::string_view xml) {
 
 ErrorDocument read_error_document(std::string_view xml) {
     ErrorDocument error;
-    auto document = parse(xml);
-    Element root = document ? xmlDocGetRootElement(document->get()) : nullptr;
-    // Found by their name alone, since each kind of server has a namespace of its own for these two.
-    for (Element node = root ? root->children : nullptr; node; node = node->next) {
-        if (view(node->name) == "exception") error.exception = text_of(node);
-        if (view(node->name) == "message") error.message = text_of(node);
+    auto root = parse(xml);
+    if (!root) return error;
+    // Found by their local name alone, since each kind of server has a namespace of its own for these two.
+    for (Element const& element : root->children) {
+        auto const name = element.name.substr(element.name.rfind('\n') + 1);
+        if (name == "exception") error.exception = text_of(&element);
+        if (name == "message") error.message = text_of(&element);
     }
     return error;
 }

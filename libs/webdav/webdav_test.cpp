@@ -28,26 +28,30 @@ std::string multistatus(std::string const& entries) {
 std::string const some_date = dated("Sun, 06 Nov 1994 08:49:37 GMT");
 
 TEST(Listing, HoldsTheFilesWithTheirDates) {
-    auto files = read_listing(multistatus(
-        entry("/d/", "<resourcetype><collection/></resourcetype>") + entry("/d/a%20b&amp;.zip", some_date) +
-        entry("/d/2", dated("Sun, 06 Nov 1994 08:49:37 +0000")) +
-        entry("/d/3", dated("Sunday, 06-Nov-94 08:49:37 GMT")) +
-        entry("/d/4",
-              "<x:getlastmodified xmlns:x='DAV:'>Sun Nov  6 08:49:37 1994</x:getlastmodified>"
-              "<resourcetype><collection xmlns='other'/></resourcetype>")));
+    // The declared encoding is that of the bytes before they were decoded.
+    auto files = read_listing(
+        "<?xml version='1.0' encoding='GB2312'?>" +
+        multistatus(entry("/d/", "<resourcetype><collection/></resourcetype>") +
+                    entry("/d/a%20香&amp;<![CDATA[&]]>.zip", some_date) +
+                    entry("/d/2", dated("Sun, 06 Nov 1994 08:49:37 +0000")) +
+                    entry("/d/3", dated("Sunday, 06-Nov-94 08:49:37 GMT")) +
+                    entry("/d/4",
+                          "<x:getlastmodified xmlns:x='DAV:'>Sun Nov  6 08:49:37 1994</x:getlastmodified>"
+                          "<resourcetype><collection xmlns='other'/></resourcetype>")));
     ASSERT_TRUE(files) << files.failure().full();
     ASSERT_EQ(files->size(), 4);
-    EXPECT_EQ(files->front().href, "/d/a%20b&.zip");
+    EXPECT_EQ(files->front().href, "/d/a%20香&&.zip");
     for (auto const& file : *files) EXPECT_EQ(file.last_modified.time_since_epoch(), 784111777s) << file.href;
 }
 
 TEST(Listing, FailsAsAWhole) {
-    std::string comments;
-    while (comments.size() < 1'000'000) comments += "<!--";
+    std::string comments, starts, ends;
+    while (comments.size() < 1'000'000) comments += "<!--", starts += "<a>", ends += "</a>";
     for (auto const& [xml, why] : std::vector<std::pair<std::string, std::string>>{
              {"", "not an XML document"},
              {"<multistatus xmlns='DAV:'>", "not an XML document"},
-             {comments, "not an XML document"},  // once took minutes to parse
+             {comments, "not an XML document"},       // once took minutes to parse
+             {starts + ends, "not an XML document"},  // nested too deeply
              {"<multistatus xmlns='other'/>", "not a multistatus"},
              {multistatus(entry("/a", "")), "no valid date"},
              {multistatus(entry("/a", dated("1994-11-06T08:49:37Z"))), "no valid date"},
