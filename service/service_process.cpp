@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include <fcntl.h>
+#include <fmt/ranges.h>
 #include <poll.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/ranges.h>
+
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/rule.h"

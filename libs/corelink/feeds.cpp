@@ -1,5 +1,7 @@
 #include "corelink/feeds.h"
 
+#include <fmt/ranges.h>
+
 #include "base/system_error.h"
 #include "base/uuid.h"
 #include "brask-tolmo-faults/fault.h"

@@ -11,7 +11,7 @@ namespace tolmo {
 
 namespace {
 
-using boost::json::error_code;
+using boost::system::error_code;
 
 // What a sink takes for each event; RecordReader is one too.
 struct TreeSink {

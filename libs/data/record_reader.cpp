@@ -1,5 +1,7 @@
 #include "data/record_reader.h"
 
+#include <fmt/ranges.h>
+
 #include "data/json.h"
 #include "data/record.h"
 #include "data/yaml_scalar.h"

@@ -6,6 +6,7 @@
 #include <span>
 
 #include <arpa/inet.h>
+#include <fmt/ranges.h>
 #include <ifaddrs.h>
 #include <linux/filter.h>
 #include <linux/rtnetlink.h>

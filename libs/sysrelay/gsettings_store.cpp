@@ -2,6 +2,8 @@
 #include <charconv>
 #include <sstream>
 
+#include <fmt/ranges.h>
+
 #include "base/number.h"
 #include "sysrelay/bypass.h"
 #include "sysrelay/proxy_store.h"

@@ -1,4 +1,6 @@
 // The group "Proxy Settings" of KDE's file "kioslaverc".
+#include <fmt/ranges.h>
+
 #include "base/number.h"
 #include "platform/address.h"
 #include "sysrelay/bypass.h"

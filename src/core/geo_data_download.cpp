@@ -1,5 +1,7 @@
 #include "core/geo_data_download.h"
 
+#include <fmt/ranges.h>
+
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/runstate/run_state.h"

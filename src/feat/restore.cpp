@@ -1,5 +1,7 @@
 #include "feat/restore.h"
 
+#include <fmt/ranges.h>
+
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
 #include "core/backup/staged_archive.h"

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include <fmt/ranges.h>
+
 #include "base/files.h"
 #include "base/white_space.h"
 #include "data/yaml.h"

@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include <fmt/ranges.h>
+
 #include "base/ascii_lower.h"
 #include "data/json.h"
 #include "standins/core/config.h"

@@ -5,6 +5,8 @@
 #include <functional>
 #include <regex>
 
+#include <fmt/ranges.h>
+
 #include "data/json.h"
 #include "data/yaml.h"
 #include "standins/core/config.h"

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <map>
 
+#include <fmt/ranges.h>
+
 #include "base/white_space.h"
 #include "standins/core/config.h"
 

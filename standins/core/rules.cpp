@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <arpa/inet.h>
+#include <fmt/ranges.h>
 
 #include "data/json.h"
 #include "data/yaml.h"

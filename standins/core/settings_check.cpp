@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include <fmt/ranges.h>
+
 #include "base/ascii_lower.h"
 #include "data/core_boolean.h"
 #include "data/json.h"

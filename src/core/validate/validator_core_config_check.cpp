@@ -1,3 +1,5 @@
+#include <fmt/ranges.h>
+
 #include "base/files.h"
 #include "base/replace_all.h"
 #include "base/utf8.h"
