@@ -35,7 +35,7 @@ int run(std::vector<std::string> const& arguments) {
     // WebKit would start a thread that polls the free memory for good, even after the last window has gone.
     // Set here, since no other thread reads the environment yet.
     setenv("WEBKIT_DISABLE_MEMORY_PRESSURE_MONITOR", "1", 0);
-    keep_software_opengl_out();
+    keep_opengl_out();
     std::unique_ptr<GtkShell> shell;
     auto open = [&]() -> Result<Shell*> {
         shell = TRY(open_shell(std::ranges::count(arguments, "--automation") > 0));

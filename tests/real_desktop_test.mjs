@@ -309,8 +309,8 @@ scenario("lightweight mode leaves no web process, and its rounds leave nothing b
     }
     await windowIsUp();
     assert.deepEqual(processesNamed(/tolmo-mihomo/).map(parseFloat), cores);
-    // Without a graphics card, only the page's process needs a driver for OpenGL.
-    if (!existsSync("/dev/dri")) assert.doesNotMatch(readFileSync(`/proc/${program.pid}/maps`, "utf8"), /libEGL_mesa/);
+    // Only the page's process needs a driver for OpenGL.
+    assert.doesNotMatch(readFileSync(`/proc/${program.pid}/maps`, "utf8"), /libEGL_mesa/);
 });
 
 scenario("the window comes back with its size, place and maximised state", async () => {

@@ -1,17 +1,15 @@
-// What depends on the machine's graphics card.
+// Keeps drivers for OpenGL out of the program.
 //
 //     int main() {
-//         keep_software_opengl_out();
+//         keep_opengl_out();
 //         …
 #pragma once
 
 namespace tolmo {
 
-bool has_gpu();
-
-// Without a graphics card, WebKit would load Mesa's software renderer into this process, which draws nothing
-// with OpenGL: over 20 MiB. The page's own process still gets it, since it can't start without. Call this before
-// any other thread reads the environment.
-void keep_software_opengl_out();
+// Pages are drawn without OpenGL on every machine, but WebKit would load a driver into this process all the same: over
+// 20 MiB. The page's own process still loads one, since it can't start without. Call this before any other thread reads
+// the environment.
+void keep_opengl_out();
 
 }  // namespace tolmo

@@ -4,7 +4,6 @@
 
 #include "base/base64.h"
 #include "base/secret.h"
-#include "shell/gtk/gpu.h"
 #include "shell/gtk/page_script.h"
 
 namespace tolmo {
@@ -15,9 +14,8 @@ constexpr char handler_name[] = "program";
 
 WebKitWebView* new_view(GtkShell& shell) {
     auto* settings = webkit_settings_new();
-    // Without a graphics card the software renderer is slower than plain drawing.
-    if (!has_gpu())
-        webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    // With some drivers for graphics cards, windows stay blank.
+    webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     webkit_settings_set_enable_developer_extras(settings, true);
     webkit_settings_set_enable_back_forward_navigation_gestures(settings, false);
     auto* content = webkit_user_content_manager_new();
