@@ -8,6 +8,7 @@
 #include "app_services.h"
 #include "base/print_error.h"
 #include "base/quoted_for_shell.h"
+#include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
 #include "core/backup/scratch_folder.h"
@@ -53,6 +54,7 @@ private:
     bool on_close_wanted(Window& window) override;
     void on_focus(Window& window, bool gained) override;
     void on_page_loaded(Window& window) override;
+    void on_page_failed(Window& window) override;
     void on_tray_click() override { services_.actions.on_tray_click(); }
     void on_menu_open() override;
     void on_menu_item(Text id, TrayIcon::Payload payload) override {
@@ -138,6 +140,19 @@ void App::on_page_loaded(Window& window) {
     services_.hotkey.set_suspended(false);
     services_.events.on_page_loaded();
     services_.usable_runtime.tell_of_fallback();
+}
+
+// The next time that the user asks for the window, it is a new one.
+void App::on_page_failed(Window&) {
+    log_error(LogCategory::Window, "The page's process ends whenever it is started");
+    services_.edits.mark(false);  // they have gone with the page
+    tasks_.run([this](Wait const& wait) {
+        services_.lightweight.entry_lightweight_mode_internal(wait);
+        services_.shell.post([this] {
+            services_.shell.desktop().ask(
+                {.title = "Nimbro", .text = std::string(translate("window.cannotOpen"))}, [](auto&&) {});
+        });
+    });
 }
 
 // The program goes on without it; its place is then in the tray.

@@ -48,6 +48,8 @@ public:
     // A window that is destroyed reports the loss of the focus first.
     virtual void on_focus(Window&, bool /*gained*/) {}
     virtual void on_page_loaded(Window&) {}
+    // The page's process ends whenever it is started. It isn't started again before Window::show().
+    virtual void on_page_failed(Window&) {}
 
     virtual void on_tray_click() {}  // with the left button, unless that opens the menu
     virtual void on_menu_open() {}   // the tray's menu is about to be shown

@@ -37,6 +37,7 @@ protected:
     std::unique_ptr<GtkShell> shell_;
     std::map<std::string, std::function<void(PageCall&)>> commands_;
     std::vector<std::string> calls_;
+    std::function<void(Window&)> on_failure_;
 
 private:
     std::optional<PageFile> file(std::string_view path) {
@@ -66,6 +67,8 @@ private:
             call.answer.reject({R"({"detail":"no such command"})"});
         }
     }
+
+    void on_page_failed(Window& window) override { on_failure_(window); }
 
     std::string script_;
     Value done_;
@@ -164,6 +167,18 @@ TEST_F(PageTest, ListensOnlyToItsOwnPage) {
     EXPECT_EQ(write_json(said),
               R"([[true,"Error: only the program's own page may call"],true,"tolmo://localhost/"])");
     EXPECT_THAT(calls_, testing::ElementsAre("done"));
+}
+
+TEST_F(PageTest, IsGivenUpIfItsProcessCantStartAndTriedAgainWhenTheWindowIsShown) {
+    constexpr char drivers[] = "__EGL_VENDOR_LIBRARY_FILENAMES";
+    setenv(drivers, "/dev/null", 1);
+    int failures = 0;
+    on_failure_ = [&](Window& window) {
+        if (++failures == 2) unsetenv(drivers);
+        window.show();
+    };
+    run("window.__TOLMO_SHELL__.call('done', true)");
+    EXPECT_EQ(failures, 2);
 }
 
 TEST_F(PageTest, GoesOnAfterARequestForAWindowThatIsGone) {

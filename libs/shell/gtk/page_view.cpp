@@ -147,22 +147,38 @@ void PageView::follow_page() {
     auto changed = [](WebKitWebView*, WebKitLoadEvent event, PageView* self) {
         if (event == WEBKIT_LOAD_COMMITTED) self->begin_page();
         if (event != WEBKIT_LOAD_FINISHED) return;
+        self->loaded_ = Clock::now();
         self->shell_.tell([&](ShellEvents& events) {
             if (auto* window = self->shell_.window(self->label_)) events.on_page_loaded(*window);
         });
     };
-    auto died = [](WebKitWebView* view, WebKitWebProcessTerminationReason, PageView* self) {
-        self->died_ = true;
-        if (gtk_widget_get_mapped(GTK_WIDGET(view))) self->revive();
-    };
+    auto died = [](WebKitWebView*, WebKitWebProcessTerminationReason, PageView* self) { self->on_end(); };
     g_signal_connect(view_, "load-changed", G_CALLBACK(+changed), this);
     g_signal_connect(view_, "web-process-terminated", G_CALLBACK(+died), this);
 }
 
 // The page's state is in the program, so a reload loses nothing. A hidden window's page is loaded again only when the
 // window is shown, since a loaded page shows its window.
+void PageView::on_end() {
+    constexpr auto quick = std::chrono::seconds(3);
+    constexpr int most_quick_ends = 3;
+    died_ = true;
+    quick_ends_ = !loaded_ || Clock::now() - *loaded_ < quick ? quick_ends_ + 1 : 0;
+    if (quick_ends_ < most_quick_ends) {
+        if (!loaded_ || gtk_widget_get_mapped(GTK_WIDGET(view_))) revive();
+        return;
+    }
+    quick_ends_ = 0;
+    shell_.tell([&](ShellEvents& events) {
+        if (auto* window = shell_.window(label_)) events.on_page_failed(*window);
+    });
+}
+
 void PageView::revive() {
-    if (std::exchange(died_, false)) webkit_web_view_reload(view_);
+    if (!std::exchange(died_, false)) return;
+    loaded_.reset();
+    std::string const address = webkit_web_view_get_uri(view_);
+    webkit_web_view_load_uri(view_, address.c_str());  // a reload would forget one that has never been shown
 }
 
 // Only our own pages are shown here. A link to anywhere else opens in the desktop's browser, if a

@@ -20,12 +20,13 @@ public:
     std::optional<PageFile> take_large_answer(std::string_view path);
     void set_background(Color color);
     void look_at(PageArea area, std::function<void(bool)> answer);  // see Window
-    // Starts the page anew if its process has died.
+    // Starts the page anew if its process has ended.
     void revive();
 
 private:
     void add_scripts(std::string const& script);
     void follow_page();
+    void on_end();
     void guard_address();
     void keep_menu_for_text();
     void follow_leaving_pointer();
@@ -38,7 +39,11 @@ private:
     std::string const token_;  // see page_script.h
     _WebKitWebView* view_;
     std::shared_ptr<LivePage> page_;
+
+    // The page's process.
     bool died_ = false;
+    std::optional<Instant> loaded_;  // since when it shows the page; none while that loads
+    int quick_ends_ = 0;             // in a row
 };
 
 }  // namespace tolmo
