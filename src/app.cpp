@@ -144,10 +144,11 @@ void App::on_page_loaded(Window& window) {
 
 // The next time that the user asks for the window, it is a new one.
 void App::on_page_failed(Window&) {
-    log_error(LogCategory::Window, "The page's process ends whenever it is started");
     services_.edits.mark(false);  // they have gone with the page
     tasks_.run([this](Wait const& wait) {
         services_.lightweight.entry_lightweight_mode_internal(wait);
+        if (services_.shell.is_outdated()) return services_.lightweight.show_window(wait);
+        log_error(LogCategory::Window, "The page's process ends whenever it is started");
         services_.shell.post([this] {
             services_.shell.desktop().ask(
                 {.title = "Nimbro", .text = std::string(translate("window.cannotOpen"))}, [](auto&&) {});

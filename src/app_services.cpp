@@ -152,7 +152,9 @@ InstanceServer::Needs AppServices::server_needs() {
         .gives_way_to =
             [this](std::filesystem::path const& program) {
                 auto const ours = own_program();
-                if (!ours || program.parent_path() == ours->parent_path() || edits.exist()) return false;
+                bool const is_ours = program.empty() || !ours || program.parent_path() == ours->parent_path();
+                bool const can_show_window = events.has_page() || !shell.is_outdated();
+                if ((is_ours && can_show_window) || edits.exist()) return false;
                 hand_offs.run([this](Wait const& wait) { quit.quit(wait); });
                 return true;
             },

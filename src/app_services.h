@@ -156,7 +156,8 @@ struct AppServices {
                                           }}};
 
     // core/window
-    WindowManager windows{{shell, config, events, [this] { lightweight.cancel_countdown(); }}};
+    WindowManager windows{{shell, config, events, [this] { lightweight.cancel_countdown(); },
+                           [this] { hand_offs.run(start_successor); }}};
     Registered<UnsavedEdits> edits{registry, windows, events};
 
     // The connection to the companion service.

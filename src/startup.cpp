@@ -83,7 +83,9 @@ private:
     // The user's programs wait for the core, which needn't wait for the window.
     void open_main_window() {
         spawn([this] {
+            // The user has asked for the window if this start has ended another instance.
             app_.windows.create_main_window(
+                app_.instance.is_successor ||
                 !value_of<&ITolmo::enable_silent_start>(*app_.config.settings.data()));
             app_.links.on_window_opened();
         });

@@ -3,8 +3,8 @@
 // scenarios run whose name holds that text. ROUNDS is how often lightweight mode is entered.
 import assert from "node:assert/strict";
 import { execFileSync, spawn } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 
@@ -311,6 +311,22 @@ scenario("lightweight mode leaves no web process, and its rounds leave nothing b
     assert.deepEqual(processesNamed(/tolmo-mihomo/).map(parseFloat), cores);
     // Only the page's process needs a driver for OpenGL.
     assert.doesNotMatch(readFileSync(`/proc/${program.pid}/maps`, "utf8"), /libEGL_mesa/);
+});
+
+scenario("once an update has replaced WebKitGTK, a new start opens the window", async () => {
+    const library = run("ldconfig", "-p").match(/\S+\/libjavascriptcoregtk-4.1.so.0$/m)[0];
+    const folder = mkdtempSync(join(HOME, "libraries-"));
+    run("cp", "-L", library, folder);
+    startPanel();
+    const program = newHome({ settings: { enable_silent_start: true } }).start({ LD_LIBRARY_PATH: folder });
+    const tray = await findTray();
+    run("cp", "-L", library, join(folder, "new"));
+    renameSync(join(folder, "new"), join(folder, basename(library)));
+    await tray.pick("Dashboard");
+    assert.equal(await program.ended(), 0);
+    await windowIsUp();
+    await (await findTray()).pick("Exit");
+    await until(() => !windowNamed() && processesNamed(/tolmo-mihomo/).length === 0);
 });
 
 scenario("the window comes back with its size, place and maximised state", async () => {

@@ -48,7 +48,7 @@ public:
     // A window that is destroyed reports the loss of the focus first.
     virtual void on_focus(Window&, bool /*gained*/) {}
     virtual void on_page_loaded(Window&) {}
-    // The page's process ends whenever it is started. It isn't started again before Window::show().
+    // The page's process has ended and isn't started again: it ends whenever it is, or the shell is outdated.
     virtual void on_page_failed(Window&) {}
 
     virtual void on_tray_click() {}  // with the left button, unless that opens the menu
@@ -88,6 +88,8 @@ public:
     // at once and is announced by on_page_loaded.
     virtual Result<Window*> create_window(WindowSettings settings) = 0;
     virtual Window* window(std::string_view label) = 0;
+    // Whether an update has replaced files that a new window needs, so that only a new process can open one. From any thread.
+    virtual bool is_outdated() const { return false; }
 
     // The desktop's permission to bring a window to the front, which it gives to what the user has clicked:
     // a launcher, a tray icon, a notification. The next Window::focus() uses it. From any thread.

@@ -1,6 +1,7 @@
 #include "shell/gtk/gtk_shell.h"
 
 #include <algorithm>
+#include <fstream>
 #include <span>
 
 #include <gdk/gdkx.h>
@@ -46,6 +47,16 @@ void dismiss_dialogs() {
     }
     g_list_free(windows);
 }
+
+// Whether other files have taken the place of the libraries that this process has loaded. A page's process would load those.
+bool is_web_engine_replaced() {
+    std::ifstream loaded("/proc/self/maps");
+    for (std::string line; std::getline(loaded, line);)
+        if (line.ends_with(" (deleted)") &&
+            (line.contains("/libwebkit2gtk-") || line.contains("/libjavascriptcoregtk-")))
+            return true;
+    return false;
+}
 }  // namespace
 
 Result<std::unique_ptr<GtkShell>> GtkShell::open(GtkShellSettings settings) {
@@ -57,6 +68,7 @@ Result<std::unique_ptr<GtkShell>> GtkShell::open(GtkShellSettings settings) {
 
 GtkShell::GtkShell(GtkShellSettings settings)
     : settings_(std::move(settings)),
+      was_outdated_at_start_(is_web_engine_replaced()),
       loop_(g_main_loop_new(nullptr, false)),
       notifications_(std::make_unique<Notifications>(
           settings_.title, settings_.icon_file,
@@ -209,6 +221,8 @@ Window* GtkShell::window(std::string_view label) {
     auto found = windows_.find(label);
     return found == windows_.end() ? nullptr : found->second.get();
 }
+
+bool GtkShell::is_outdated() const { return !was_outdated_at_start_ && is_web_engine_replaced(); }
 
 // Until a token is used the desktop shows that something is starting. But most picks in the tray's menu show no window,
 // and a panel gives a token with each.

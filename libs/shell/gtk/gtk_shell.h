@@ -49,6 +49,7 @@ public:
     void post(std::move_only_function<void()> task) override;
     Result<Window*> create_window(WindowSettings settings) override;
     Window* window(std::string_view label) override;
+    bool is_outdated() const override;
     void accept_activation(std::string token) override;
     void emit(std::string event, std::string json) override;
     TrayIcon& tray() override;
@@ -78,6 +79,7 @@ private:
     void export_actions();
 
     GtkShellSettings const settings_;
+    bool const was_outdated_at_start_;  // then a new start doesn't help
     _GMainLoop* const loop_;
     ShellEvents* events_ = nullptr;
     _WebKitWebContext* web_context_ = nullptr;

@@ -161,21 +161,21 @@ void PageView::follow_page() {
 // window is shown, since a loaded page shows its window.
 void PageView::on_end() {
     constexpr auto quick = std::chrono::seconds(3);
-    constexpr int most_quick_ends = 3;
     died_ = true;
     quick_ends_ = !loaded_ || Clock::now() - *loaded_ < quick ? quick_ends_ + 1 : 0;
-    if (quick_ends_ < most_quick_ends) {
-        if (!loaded_ || gtk_widget_get_mapped(GTK_WIDGET(view_))) revive();
-        return;
-    }
-    quick_ends_ = 0;
-    shell_.tell([&](ShellEvents& events) {
-        if (auto* window = shell_.window(label_)) events.on_page_failed(*window);
-    });
+    if (!loaded_ || gtk_widget_get_mapped(GTK_WIDGET(view_))) revive();
 }
 
 void PageView::revive() {
-    if (!std::exchange(died_, false)) return;
+    constexpr int most_quick_ends = 3;
+    if (!died_) return;
+    if (quick_ends_ == most_quick_ends || shell_.is_outdated()) {
+        quick_ends_ = 0;
+        return shell_.tell([&](ShellEvents& events) {
+            if (auto* window = shell_.window(label_)) events.on_page_failed(*window);
+        });
+    }
+    died_ = false;
     loaded_.reset();
     std::string const address = webkit_web_view_get_uri(view_);
     webkit_web_view_load_uri(view_, address.c_str());  // a reload would forget one that has never been shown

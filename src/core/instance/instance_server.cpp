@@ -74,7 +74,7 @@ http::Answer InstanceServer::visible_route(http::Incoming const& request) {
     if (!takes_requests()) return plain_text(503, "starting");
     // The second start goes on asking until it can take this instance's place.
     auto const* program = http::find(request.headers, hand_off::program_header);
-    if (program && needs_.gives_way_to(http::percent_decode(*program))) return plain_text(503, "ending");
+    if (needs_.gives_way_to(program ? http::percent_decode(*program) : "")) return plain_text(503, "ending");
     needs_.show_window();
     return plain_text(200, "ok");
 }
@@ -84,6 +84,7 @@ http::Answer InstanceServer::scheme_route(http::Incoming const& request, std::st
     std::erase_if(links, [](auto const& pair) { return pair.first != hand_off::link_key; });
     if (links.size() != 1) return plain_text(400, "Invalid query string");
     if (!takes_requests()) return plain_text(503, "starting");
+    if (needs_.gives_way_to({})) return plain_text(503, "ending");
     if (!is_repeated(request)) needs_.open_link(std::move(links.front().second));
     return plain_text(200, "ok");
 }

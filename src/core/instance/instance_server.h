@@ -24,7 +24,8 @@ public:
         std::atomic<bool> const& core_running;
         // All are called on the server's threads and must not wait.
         std::function<void(std::string token)> accept_activation;  // comes before the others
-        // Whether this instance ends, since another program than its own was started.
+        // Whether this instance ends, since another program than its own was started, or since it can open no window any
+        // more. `program` is empty for a start with a link, which any program may hand over.
         std::function<bool(std::filesystem::path const& program)> gives_way_to;
         std::function<void()> show_window;
         std::function<void(std::string link)> open_link;

@@ -17,6 +17,7 @@
 #include "core/owner_identity/private_files.h"
 #include "http/client.h"
 #include "http/encoding.h"
+#include "platform/child.h"
 #include "platform/folders.h"
 #include "platform/listening.h"
 #include "utils/deep_link.h"
@@ -135,14 +136,33 @@ Result<std::optional<Instance>> init_singleton(std::string_view first_argument, 
     auto const start_id = random_token();
     Wait const limited(wait, 20s), for_record(wait, 3s);
     // On a busy machine, the instance may show its window long before its answer arrives. So each attempt waits longer.
+    bool is_successor = false;
     for (Duration patience = 500ms;; patience = std::min<Duration>(2 * patience, 8s)) {
-        if (auto lock = TRY(try_lock(lock_file))) return TRY(become_instance(std::move(lock), record_file));
+        if (auto lock = TRY(try_lock(lock_file))) {
+            auto instance = TRY(become_instance(std::move(lock), record_file));
+            instance.is_successor = is_successor;
+            return instance;
+        }
+        is_successor = true;
         auto const accepted =
             probe_running_instance(record_file, first_argument, start_id, Wait(limited, patience));
         if (accepted && *accepted) return std::nullopt;
         if (!accepted && for_record.timed_out()) return accepted.failure();
         if (!sleep_for(50ms, limited)) return fail("another app instance is starting");
     }
+}
+
+void start_successor(Wait const& wait) {
+    Wait const limited(wait, 1min);
+    do {
+        auto const program = own_program();
+        auto const successor =
+            program ? Child::start({.path = *program, .shares_our_streams = true, .outlives_us = true})
+                    : program.failure();
+        if (!successor) return log_failure(LogCategory::Window, successor.failure());
+        (*successor)->leave_running();
+        if (!(*successor)->wait_for_end(limited)) return;
+    } while (sleep_for(1s, limited));
 }
 
 }  // namespace tolmo

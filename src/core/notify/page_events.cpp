@@ -79,14 +79,17 @@ void PageEvents::on_page_gone() {
     has_page_ = false;
 }
 
+bool PageEvents::has_page() {
+    std::lock_guard guard(mutex_);
+    return has_page_;
+}
+
 void PageEvents::notify_if_page_is_hidden(DesktopNotice notice) {
     shell_.post([this, notice = std::move(notice)] {
         using enum MainWindowState;
         auto const state = main_window_state(shell_);
         // A window shows itself once its page has loaded.
-        std::unique_lock lock(mutex_);
-        bool const is_loading = state == Hidden && !has_page_;
-        lock.unlock();
+        bool const is_loading = state == Hidden && !has_page();
         if (state != VisibleFocused && state != VisibleUnfocused && !is_loading)
             return notify_desktop_event(shell_, notice);
         log_info(LogCategory::Frontend, "Told by the page: {}", english_text(notice));

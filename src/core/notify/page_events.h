@@ -38,6 +38,7 @@ public:
     void post_notice_once_loaded(NoticeStatus status, std::string message, std::optional<Fault> fault = {});
     void on_page_loaded();
     void on_page_gone();
+    bool has_page();
     // For what a visible page tells by itself, or is about to.
     void notify_if_page_is_hidden(DesktopNotice notice);
     // Calls that come close together become one event for each kind.

@@ -54,8 +54,13 @@ WindowOperationResult WindowManager::destroy_main_window() {
 
 bool WindowManager::create_main_window(bool should_create) {
     auto create = [&] {
-        return needs_.shell.window(main_window) ||
-               tolmo::create_main_window(needs_.shell, should_create,
+        if (needs_.shell.window(main_window)) return true;
+        if (should_create && needs_.shell.is_outdated()) {
+            log_info(LogCategory::Window, "The program starts anew, since an update has replaced WebKitGTK");
+            needs_.start_anew();
+            return false;
+        }
+        return tolmo::create_main_window(needs_.shell, should_create,
                                          look_of(*needs_.config.settings.latest()));
     };
     return needs_.shell.ask(create).value_or(false);

@@ -23,8 +23,10 @@ public:
     struct Needs {
         Shell& shell;
         Config& config;
-        PageEvents& events;              // is told when the window's page has gone
-        std::function<void()> on_shown;  // an existing window was brought back; on the event loop's thread
+        PageEvents& events;  // is told when the window's page has gone
+        // Both are called on the event loop's thread.
+        std::function<void()> on_shown;    // an existing window was brought back
+        std::function<void()> start_anew;  // the window needs a new process, see Shell::is_outdated()
     };
     explicit WindowManager(Needs needs) : needs_(std::move(needs)) {}
 
