@@ -8,6 +8,7 @@
 #include "brask-tolmo-runtime-bundle/normalize.h"
 #include "brask-tolmo-runtime-bundle/tailscale_logins.h"
 #include "data/core_boolean.h"
+#include "platform/folders.h"
 #include "platform/name_servers.h"
 #include "utils/dirs.h"
 
@@ -17,6 +18,9 @@ Result<> finish_runtime_config(Mapping& config, std::string_view profile, std::u
     auto const core_home = TRY(core_home_dir());
     remove_unusable_files(core_home);
     normalize_runtime_providers(config, profile);
+    // A list of type "file" can read what another one downloads. The core sees it come only if the folder is there before.
+    if (auto made = make_private_folder(core_home / download_folder(profile)); !made)
+        log_failure(LogCategory::Config, made.failure());
     set_tailscale_login_folders(config, profile);
     set_dashboard_folder(config);
     if (auto marked = mark_dashboard_folder(config, core_home); !marked)

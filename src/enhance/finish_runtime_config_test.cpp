@@ -21,12 +21,14 @@ TEST(RuntimeConfig, HasItsFilesInTheCoresFolder) {
                        .take()
                        .mapping();
     ASSERT_TRUE(finish_runtime_config(config, "R1", 9000));
-    EXPECT_THAT(config["rule-providers"]["a"]["path"].text()->str(), testing::StartsWith("downloads/"));
-    EXPECT_TRUE(exists(core_home_dir().take() / "ui/board/.brask-tolmo"));
+    auto const core_home = core_home_dir().take();
+    auto const list = config["rule-providers"]["a"]["path"].text()->str();
+    EXPECT_THAT(list, testing::StartsWith("downloads/"));
+    EXPECT_TRUE(is_directory((core_home / list).parent_path()));
+    EXPECT_TRUE(exists(core_home / "ui/board/.brask-tolmo"));
     EXPECT_EQ(config["mixed-port"], Value(9000));
     EXPECT_EQ(config["tunnels"], Value(List::of(Mapping())));
 
-    auto const core_home = core_home_dir().take();
     std::filesystem::remove_all(core_home);
     std::ofstream(core_home) << "in its place";
     EXPECT_FALSE(finish_runtime_config(config, "R1", 0));
