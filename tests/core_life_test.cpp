@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <sys/mount.h>
 
+#include "base/replace_all.h"
 #include "data/json.h"
 #include "http/client.h"
 #include "http/listener.h"
@@ -1727,6 +1728,21 @@ TEST_F(CoreLife, GeoDataThatAreTheSameAsTheSharedOnesAreDownloadedOnce) {
     EXPECT_TRUE(eventually([&] {
         return program->call("get_runtime_state")["missingGeoData"]["fault"]["kind"] == Value("coreRejected");
     })) << "the core misses a list there";
+    EXPECT_EQ(site.requests().size(), 1u);
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
+TEST_F(CoreLife, GeoDataWithoutTheListOfChinaAreDownloadedOnceAndUsed) {
+    WebServer site({.body = replace_all(some_lists(), "CN", "IR")});
+    home.write("profiles/L1.yaml", fmt::format("{{geox-url: {{geosite: '{}'}}, rules: ['GEOSITE,ir,DIRECT', "
+                                               "'GEOSITE,cn,DIRECT', 'MATCH,REJECT']}}",
+                                               site.url()));
+    start();
+    EXPECT_TRUE(eventually([&] {
+        return program->call("get_runtime_state")["missingGeoData"]["fault"]["kind"] == Value("coreRejected");
+    })) << "a rule names that list";
+    EXPECT_EQ(program->call("get_runtime_config")["rules"],
+              Value(List::of("GEOSITE,ir,DIRECT", "MATCH,REJECT")));
     EXPECT_EQ(site.requests().size(), 1u);
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }

@@ -19,6 +19,11 @@ std::string_view geo_data::file_for(std::string_view type, std::string_view valu
     return core_boolean(config["geodata-mode"]).value_or(false) ? addresses_as_list : addresses;
 }
 
+std::string geo_data::list_name(std::string_view value) {
+    if (value.starts_with('!')) value.remove_prefix(1);
+    return ascii_lower(value.substr(0, value.find('@')));
+}
+
 void for_each_condition(std::string_view rule,
                         std::function<void(std::string_view type, std::string_view value)> const& use) {
     std::string type;

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <functional>
+#include <string>
 #include <string_view>
 
 #include "data/value.h"
@@ -22,6 +23,8 @@ inline constexpr std::array all{sites, addresses, addresses_as_list, networks};
 
 // In which the core looks this condition up. Empty if it needs none.
 std::string_view file_for(std::string_view type, std::string_view value, Mapping const& config);
+// The name of a list, in small letters: "cn" for "!CN@ads".
+std::string list_name(std::string_view value);
 
 }  // namespace geo_data
 

@@ -126,8 +126,11 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
     if (!list_in(whole["fallback"]).empty()) {
         // These servers are asked for listed names, and where the answer of the first ones lies abroad.
         auto const& filter = whole["fallback-filter"].untagged();
-        has_lost |= core_boolean(filter["geoip"]) != false && is_lost("geoip:cn");
-        has_lost |= !list_in(filter["geosite"]).empty() && is_lost("geosite:cn");
+        auto const country = text_in(filter["geoip-code"]);
+        has_lost |= core_boolean(filter["geoip"]) != false &&
+                    is_lost(fmt::format("geoip:{}", country.empty() ? "cn" : country));
+        for (auto const& list : list_in(filter["geosite"]))
+            has_lost |= is_lost(fmt::format("geosite:{}", text_in(list)));
     }
     if (!has_lost) return whole;
     dns.remove_in_order("fallback");
@@ -164,8 +167,9 @@ Mapping safe_dns(Mapping whole, bool has_nodes, IsLost const& is_lost) {
 bool is_stand_in_group(std::string_view name) { return name == stand_in_name; }
 
 std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
-                                         ListsWithoutGeoData const& lists) {
-    if (missing.empty() && lists.empty()) return {};
+                                         ListsWithoutGeoData const& lists,
+                                         std::set<std::string_view> const& without_china) {
+    if (missing.empty() && lists.empty() && without_china.empty()) return {};
     std::set<std::string> needed_files;
     std::set<std::string_view> lost_sets;
     bool names_are_lost = false, addresses_are_lost = false, sub_rules_are_lost = false;
@@ -184,9 +188,11 @@ std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_v
         bool lost = names_are_lost;
         for_each_condition(text_in(rule_or_name), [&](std::string_view type, std::string_view value) {
             auto const file = geo_data::file_for(type, value, config);
-            if (missing.contains(file)) needed_files.emplace(file);
+            bool const lacks_data = missing.contains(file) ||
+                                    (without_china.contains(file) && geo_data::list_name(value) == "cn");
+            if (lacks_data) needed_files.emplace(file);
             bool const is_about_addresses = type == "geoip" || type == "rule-set" || type.starts_with("ip-");
-            lost |= missing.contains(file) || (addresses_are_lost && is_about_addresses) ||
+            lost |= lacks_data || (addresses_are_lost && is_about_addresses) ||
                     (type == "rule-set" && lost_sets.contains(value)) ||
                     (type == "sub-rule" && sub_rules_are_lost);
         });

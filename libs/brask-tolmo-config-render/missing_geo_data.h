@@ -27,9 +27,11 @@ namespace tolmo {
 // The missing files to which rule sets refer, by the sets' names in "rule-providers".
 using ListsWithoutGeoData = std::map<std::string, std::set<std::string>>;
 
-// Returns which files the configuration needs and lacks, with those in `lists`. Without any, it stays as it is.
+// Returns which files the configuration needs and lacks, with those in `lists`. Without any, it stays as it is. Those in
+// `without_china` lack only the list "CN".
 std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
-                                         ListsWithoutGeoData const& lists);
+                                         ListsWithoutGeoData const& lists,
+                                         std::set<std::string_view> const& without_china = {});
 
 // Whether this is the stand-in group. It's the program's own affair: no list shows it, and no choice in it is stored.
 bool is_stand_in_group(std::string_view name);

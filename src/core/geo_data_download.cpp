@@ -36,11 +36,9 @@ std::string address_of(std::string_view file, Mapping const& config, Mapping con
 
 // Whether the configuration lacks a file that is there by now, since the user has put it there.
 bool has_come(std::string const& name, IRuntime const& runtime) {
-    if (runtime.geo_data_fault || !runtime.missing_geo_data.contains(name)) return false;
-    for (auto const& [_, files] : lists_without_geo_data(*runtime.config))
-        if (files.contains(name)) return false;
-    auto const home = prepare_home_for_check(geo_data_folder(*runtime.config));
-    return home && look_at_geo_data(find_geo_data(*home, name)) == GeoDataState::Usable;
+    auto whole = runtime.whole;
+    return !runtime.geo_data_fault && runtime.missing_geo_data.contains(name) &&
+           !leave_out_missing_geo_data(whole).contains(name);
 }
 
 // Whether a file may be the user's own. The folder for a "geox-url" begins with copies of the shared ones, which only stand
@@ -114,19 +112,18 @@ void GeoDataDownload::check(Wait const& wait) {
 
 GeoDataDownload::Missing GeoDataDownload::tell_missing(IRuntime const& runtime) const {
     Missing missing{.all = runtime.missing_geo_data};
-    auto fault = runtime.geo_data_fault;
+    auto said = fmt::format("a rule names a list that {} lacks", fmt::join(missing.all, ", "));
     for (auto const& [list, files] : lists_without_geo_data(*runtime.config)) {
         missing.all.insert(files.begin(), files.end());
-        if (!fault)
-            fault = Fault{FaultKind::CoreRejected,
-                          {{"said", fmt::format("rule-providers.{} names a list that {} lacks", list,
-                                                fmt::join(files, ", "))}}};
+        said = fmt::format("rule-providers.{} names a list that {} lacks", list, fmt::join(files, ", "));
     }
+    auto const fault = runtime.geo_data_fault.value_or(Fault{FaultKind::CoreRejected, {{"said", said}}});
     missing.to_download = missing.all;
-    if (fault)
-        std::erase_if(missing.to_download,
-                      [&](auto const& file) { return may_be_users(file, *runtime.config); });
-    needs_.run_state.set_missing_geo_data(missing.all, missing.to_download.empty() ? fault : std::nullopt);
+    std::erase_if(missing.to_download, [&](auto const& file) {
+        return may_be_users(file, *runtime.config) && !has_come(file, runtime);
+    });
+    needs_.run_state.set_missing_geo_data(missing.all,
+                                          missing.to_download.empty() ? std::optional(fault) : std::nullopt);
     return missing;
 }
 
@@ -217,7 +214,10 @@ Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string c
     }
     TRY(data);
     auto const place = find_geo_data(TRY(prepare_home_for_check(geo_data_folder(config))), name);
-    if (look_at_geo_data(place, *data) != GeoDataState::Usable)
+    auto const state = look_at_geo_data(place, *data);
+    if (state == GeoDataState::Incomplete)
+        data->append(list_of_china);
+    else if (state != GeoDataState::Usable)
         return fail("what came from there is something else");
     if (read_bytes(place).value_or("") != *data) {
         TRY(save_file_atomically(place, *data));

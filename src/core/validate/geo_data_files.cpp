@@ -1,6 +1,7 @@
 #include "core/validate/geo_data_files.h"
 
 #include <algorithm>
+#include <fstream>
 #include <future>
 #include <ranges>
 
@@ -87,8 +88,8 @@ GeoDataState look_at_lists(std::string_view file, bool of_addresses) {
                 return GeoDataState::Damaged;
         }
     }
-    if (!has_china) return GeoDataState::Damaged;
-    return is_empty ? GeoDataState::Empty : GeoDataState::Usable;
+    if (is_empty) return has_china ? GeoDataState::Empty : GeoDataState::Damaged;
+    return has_china ? GeoDataState::Usable : GeoDataState::Incomplete;
 }
 
 // The file itself remembers what it was found to be, so that a start needn't read 30 MB. Where the file system has no such
@@ -96,14 +97,14 @@ GeoDataState look_at_lists(std::string_view file, bool of_addresses) {
 constexpr char attribute[] = "user.brask-tolmo.geo-data";
 
 std::string describe_look(FileStamp const& stamp, GeoDataState state) {
-    return fmt::format("3 {} {} {}", stamp.size, stamp.changed, std::to_underlying(state));
+    return fmt::format("4 {} {} {}", stamp.size, stamp.changed, std::to_underlying(state));
 }
 
 std::optional<GeoDataState> remembered_state(fs::path const& file, FileStamp const& stamp) {
     using enum GeoDataState;
     std::array<char, 100> note;
     auto const size = getxattr(file.c_str(), attribute, note.data(), note.size());
-    for (auto const state : {Usable, Empty, Damaged})
+    for (auto const state : {Usable, Empty, Damaged, Incomplete})
         if (size > 0 &&
             std::string_view(note.data(), static_cast<std::size_t>(size)) == describe_look(stamp, state))
             return state;
@@ -153,7 +154,7 @@ GeoDataState look_at_geo_data(fs::path const& file) {
 }
 
 std::string empty_geo_data(std::string_view name) {
-    if (name.ends_with(".dat")) return "\n\4\n\2CN";
+    if (name.ends_with(".dat")) return std::string(list_of_china);
     return empty_geo_database(name == geo_data::networks ? "GeoLite2-ASN" : "Meta-geoip0");
 }
 
@@ -176,9 +177,8 @@ Uses find_uses(std::string_view rules) {
     Uses uses;
     auto const add = [&](std::string_view type, std::string_view name) {
         if (type != "rule-set" && geo_data::file_for(type, name, Mapping()).empty()) return;
-        if (name.starts_with('!')) name.remove_prefix(1);
         auto& names = uses[std::string(type)];
-        if (names.size() <= most_lists) names.insert(ascii_lower(name.substr(0, name.find('@'))));
+        if (names.size() <= most_lists) names.insert(geo_data::list_name(name));
     };
     for (auto const line : std::views::split(rules, '\n'))
         for_each_condition(without_comment({line.begin(), line.end()}), add);
@@ -192,6 +192,7 @@ bool has_lists(fs::path const& file, Names const& wanted) {
         Names names;
         for (std::string_view rest = bytes; auto list = take_field(rest);)
             if (auto const name = take_field(list->content)) names.insert(ascii_lower(name->content));
+        if (bytes.ends_with(list_of_china)) names.erase("cn");
         return std::make_shared<Names const>(std::move(names));
     };
     auto const names = looked_at.get(file, look);
@@ -225,6 +226,13 @@ std::map<std::string, SharedUses> uses_of_sets(Mapping const& config) {
         if (!uses->empty()) all[core_key_name(name.untagged()).value_or("").str()] = uses;
     }
     return all;
+}
+
+// Whether that list is only there for the core.
+bool lacks_china(fs::path const& file) {
+    std::ifstream bytes(file, std::ios::binary);
+    bytes.seekg(-static_cast<std::streamoff>(list_of_china.size()), std::ios::end);
+    return std::string(std::istreambuf_iterator(bytes), {}) == list_of_china;
 }
 
 }  // namespace
@@ -265,9 +273,13 @@ std::set<std::string> leave_out_missing_geo_data(Mapping& config, std::set<std::
         log_failure(LogCategory::Config, folder.failure());
         return {};
     }
+    std::set<std::string_view> without_china;
     for (auto const name : geo_data::all)
-        if (look_at_geo_data(find_geo_data(*folder, name)) != GeoDataState::Usable) missing.insert(name);
-    return leave_out_geo_data(config, missing, lists_without_geo_data(config, missing));
+        if (auto const file = find_geo_data(*folder, name); look_at_geo_data(file) != GeoDataState::Usable)
+            missing.insert(name);
+        else if (lacks_china(file))
+            without_china.insert(name);
+    return leave_out_geo_data(config, missing, lists_without_geo_data(config, missing), without_china);
 }
 
 std::set<std::string> needed_geo_data(Mapping config) {

@@ -16,10 +16,13 @@ std::filesystem::path find_geo_data(std::filesystem::path const& folder, std::st
 // What a file is to the core.
 enum class GeoDataState : std::uint8_t {
     Usable,
-    Empty,    // it finds nothing there
-    Damaged,  // it would download another one, directly from the internet, or end at some connection
+    Empty,       // it finds nothing there
+    Damaged,     // it would download another one, directly from the internet, or end at some connection
+    Incomplete,  // the same, but usable with `list_of_china` at its end
 };
-// What is added to the name of a damaged file, so that the core leaves it alone.
+// The core takes no lists without that of China. An empty one does.
+inline constexpr std::string_view list_of_china = "\n\4\n\2CN";
+// What is added to the name of a file that is damaged or incomplete, so that the core leaves it alone.
 inline constexpr std::string_view damaged_extension = ".damaged";
 // Looks at the whole file, but only once as long as it doesn't change. A missing one counts as empty, and one that can't be
 // read, such as a named pipe, as damaged.

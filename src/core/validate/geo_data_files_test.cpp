@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "base/files.h"
+#include "base/replace_all.h"
 #include "brask-tolmo-service-ipc/registration.h"
 #include "tests/support/geo_data.h"
 #include "tests/support/temporary_home.h"
@@ -20,7 +21,9 @@ TEST(GeoDataFiles, AreListsThatBeginWithTheirNames) {
     auto const state = [](std::string_view content) { return look_at_geo_data("geosite.dat", content); };
     EXPECT_EQ(state(lists), Usable);
     EXPECT_EQ(state(lists.substr(0, lists.size() - 1)), Damaged) << "half a download";
-    EXPECT_EQ(state("\n\5\n\3GFW"), Damaged) << "the core wants the list of China";
+    auto const of_iran = replace_all(some_lists(), "CN", "IR");
+    EXPECT_EQ(state(of_iran), Incomplete) << "the core wants the list of China";
+    EXPECT_EQ(state(of_iran + std::string(list_of_china)), Usable);
     EXPECT_EQ(state("\n<html>"), Damaged);
     EXPECT_EQ(state(""), Damaged);
     EXPECT_EQ(state(empty_geo_data("GeoSite.dat")), Empty);
@@ -35,6 +38,22 @@ TEST(GeoDataFiles, AreListsThatBeginWithTheirNames) {
     std::string many = lists;
     for (int i = 0; i < 200'000; ++i) many += "\n\2\n"s + '\0';
     EXPECT_EQ(state(many), Damaged) << "the core would read them all for each list";
+}
+
+TEST(GeoDataFiles, AreUsedWithoutTheListOfChina) {
+    TemporaryHome home;
+    auto const of_iran = replace_all(some_lists(), "CN", "IR");
+    home.write("geo-data/shared/geosite.dat", of_iran);
+    home.write("core/downloads/a", "GEOSITE,ir");
+    home.write("core/downloads/b", "GEOSITE,cn");
+    auto const list = [](char const* path) { return Mapping{{"behavior", "classical"}, {"path", path}}; };
+    Mapping config{{"rule-providers", Mapping{{"a", list("downloads/a")}, {"b", list("downloads/b")}}},
+                   {"rules", List::of("GEOSITE,IR,DIRECT", "GEOSITE,!CN@ads,REJECT", "RULE-SET,a,DIRECT",
+                                      "RULE-SET,b,DIRECT")}};
+    EXPECT_EQ(leave_out_missing_geo_data(config), std::set<std::string>{"GeoSite.dat"});
+    EXPECT_EQ(config["rules"], Value(List::of("GEOSITE,IR,DIRECT", "RULE-SET,a,DIRECT")));
+    EXPECT_EQ(home.read("geo-data/shared/geosite.dat"), of_iran + std::string(list_of_china));
+    EXPECT_EQ(home.read("geo-data/shared/geosite.dat.damaged"), of_iran) << "it may be the user's";
 }
 
 TEST(GeoDataFiles, AreLookedAtAgainOnceTheyChange) {
