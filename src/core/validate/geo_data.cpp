@@ -111,20 +111,17 @@ void take_back_whole_files(fs::path const& folder) {
 
 // Where a file is missing or damaged, the core would try to download another one at each rule that needs it, and carry no
 // traffic meanwhile, or end. So it gets the shared one, or one that holds nothing. A damaged one may be the user's, and is
-// kept beside it. So is one that has to be completed.
+// kept beside it.
 Result<> provide_geo_data(fs::path const& folder, fs::path const& shared_folder, std::string_view name) {
     std::error_code ignored;
     auto file = find_geo_data(folder, name);
-    for (auto state = look_at_geo_data(file);
-         state == GeoDataState::Damaged || state == GeoDataState::Incomplete;
-         state = look_at_geo_data(file)) {
+    for (; look_at_geo_data(file) == GeoDataState::Damaged; file = find_geo_data(folder, name)) {
         auto const place = fs::path(file) += damaged_extension;
         fs::remove(place, ignored);  // if both are names of one file, a move would do nothing
         TRY(move_file(file, place));
-        if (state == GeoDataState::Incomplete)
-            TRY(save_file_atomically(file, TRY(read_bytes(place)).append(list_of_china)));
-        file = find_geo_data(folder, name);
     }
+    if (look_at_geo_data(file) == GeoDataState::Incomplete)
+        TRY(save_file_atomically(file, TRY(read_bytes(file)).append(list_of_china)));
     auto const source = find_geo_data(shared_folder, name);
     if (look_at_geo_data(file) != GeoDataState::Usable && folder != shared_folder &&
         look_at_geo_data(source) == GeoDataState::Usable) {

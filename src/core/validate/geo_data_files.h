@@ -22,7 +22,7 @@ enum class GeoDataState : std::uint8_t {
 };
 // The core takes no lists without that of China. An empty one does.
 inline constexpr std::string_view list_of_china = "\n\4\n\2CN";
-// What is added to the name of a file that is damaged or incomplete, so that the core leaves it alone.
+// What is added to the name of a damaged file, so that the core leaves it alone.
 inline constexpr std::string_view damaged_extension = ".damaged";
 // Looks at the whole file, but only once as long as it doesn't change. A missing one counts as empty, and one that can't be
 // read, such as a named pipe, as damaged.
