@@ -38,28 +38,45 @@ std::string outgoing_device(std::uint8_t family) {
     return name.data();
 }
 
+// All devices of an IPv6 network have the first 64 bits in common.
+bool are_of_one_ipv6_network(std::string const& one, std::string const& other) {
+    auto const network = IpPrefix::parse(one + "/64"), address = IpPrefix::parse(other + "/128");
+    return network && address && network->holds(*address);
+}
+
 }  // namespace
 
 OwnAddresses find_own_addresses() {
     auto device = outgoing_device(AF_INET);
     if (device.empty()) device = outgoing_device(AF_INET6);
-    return {own_addresses(), device.empty() ? std::set<std::string>() : addresses_of_interface(device)};
+    auto outgoing = device.empty() ? std::set<std::string>() : addresses_of_interface(device);
+    return {own_addresses(), std::move(device), std::move(outgoing)};
 }
 
-bool NetworkMoves::has_moved(OwnAddresses const& now) {
-    if (now.outgoing.empty()) return false;
-    bool const has_moved = !std::ranges::includes(now.all, used_);
-    if (has_moved) used_.clear();
-    used_.insert(now.outgoing.begin(), now.outgoing.end());
-    return has_moved;
+NetworkMove NetworkMoves::follow(OwnAddresses const& now) {
+    bool const was_away = std::exchange(is_away_, now.outgoing.empty());
+    if (is_away_) return NetworkMove::None;
+    auto move = was_away ? NetworkMove::BackToNetwork : NetworkMove::None;
+    std::erase_if(used_, [&](auto const& used) {
+        if (now.all.contains(used.first)) return false;
+        bool const has_other =
+            used.second == now.device &&
+            std::ranges::any_of(now.outgoing, std::bind_front(are_of_one_ipv6_network, used.first));
+        move = std::max(move, has_other ? NetworkMove::ToOtherAddress : NetworkMove::ToOtherNetwork);
+        return true;
+    });
+    if (move == NetworkMove::ToOtherNetwork) used_.clear();
+    for (auto const& address : now.outgoing) used_[address] = now.device;
+    return move;
 }
 
-NetworkMoveWatch::NetworkMoveWatch(std::function<void(Wait const&)> on_move)
+NetworkMoveWatch::NetworkMoveWatch(std::function<void(NetworkMove, Wait const&)> on_move)
     : thread_("network-moves", [on_move = std::move(on_move)](Wait const& wait) {
           auto changes = NetworkChanges::follow();
           NetworkMoves moves;
           do {
-              if (moves.has_moved(find_own_addresses())) on_move(wait);
+              auto const move = moves.follow(find_own_addresses());
+              if (move != NetworkMove::None) on_move(move, wait);
           } while (changes && changes->wait_for_next(wait) && sleep_for(settle_time, wait));
       }) {}
 

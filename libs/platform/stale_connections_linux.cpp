@@ -37,7 +37,7 @@ std::string own_address(int socket) {
 StaleConnections::StaleConnections(pid_t program, std::function<void(std::string const&)> report)
     : program_(program),
       process_(static_cast<int>(syscall(SYS_pidfd_open, program, 0))),
-      moves_([this, report = std::move(report)](Wait const&) {
+      moves_([this, report = std::move(report)](NetworkMove, Wait const&) {
           if (auto const ended = end(); !ended)
               report(fmt::format("failed to end the core's connections from the earlier network: {}",
                                  ended.failure().full()));

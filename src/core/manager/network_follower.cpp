@@ -19,7 +19,8 @@ NetworkFollower::NetworkFollower(Needs needs)
       moves_(std::bind_front(&NetworkFollower::follow_move, this)) {}
 
 // What began before the network has settled would be dead again.
-void NetworkFollower::follow_move(Wait const& wait) {
+void NetworkFollower::follow_move(NetworkMove move, Wait const& wait) {
+    if (move != NetworkMove::ToOtherNetwork) return;
     if (auto changes = NetworkChanges::follow()) changes->wait_until_settled(Wait(wait, 10s));
     needs_.connections.end(OpenConnections::TunUdp);
 }

@@ -30,7 +30,7 @@ public:
 
 private:
     void follow_name_servers(Wait const& wait);
-    void follow_move(Wait const& wait);
+    void follow_move(NetworkMove move, Wait const& wait);
     CoreUpdate update_for_name_servers() const;
 
     Needs const needs_;
