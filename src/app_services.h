@@ -201,7 +201,7 @@ struct AppServices {
     RuntimeFile runtime_file{{config, run_state, generator, core_manager, exiting}};
     Registered<Changes> changes{registry, changes_needs()};
     TunWatch tun_watch{{config, run_state, core, events, owner_watch, reconciler}};
-    NetworkFollower network_follower{{config, core_manager, changes, connections, exiting}};
+    NetworkFollower network_follower{{config, core_manager, changes, core, connections, pool, exiting}};
     OutageNotices outages{{config, run_state, failures, events, [this] { return resolve_done && !exiting; }}};
     LateChecks late_checks{
         {config, validator, core, updater, usable_runtime, changes, events, pool, resolve_done}};

@@ -1064,6 +1064,37 @@ rules: ["MATCH,Main"]
     sh("/", "ip link delete wlan0");
 }
 
+TEST_F(CoreLife, NodesAreTestedOnceThereIsANetwork) {
+    home.write("profiles/L1.yaml", R"(
+proxies: [{name: a, type: socks5, server: a, port: 1}, {name: b, type: socks5, server: a, port: 1}]
+proxy-groups:
+- {name: Main, type: select, proxies: [Used, Same nodes, Others]}
+- {name: Used, type: url-test, proxies: [a, b], url: "http://test.example/"}
+- {name: Same nodes, type: fallback, proxies: [b], url: "http://test.example/"}
+- {name: Others, type: fallback, proxies: [b], url: "http://other.example/"}
+rules: ["MATCH,Main"]
+)");
+    start();
+    auto const tested = [&] {
+        std::string lists;
+        for (auto const& request : core_journal(home.path(), "request"))
+            if (auto const target = request["target"].text()->view(); target.ends_with("/healthcheck"))
+                lists += std::string(target) + "\n";
+        return lists;
+    };
+    sh("/", R"(
+        ip link add wlan0 type veth
+        ip link set wlan0 up arp off
+        ip addr add 10.9.0.1/24 dev wlan0
+        ip route add default dev wlan0)");
+    auto const expected = "/providers/proxies/Used/healthcheck\n/providers/proxies/Others/healthcheck\n";
+    EXPECT_TRUE(eventually([&] { return tested() == expected; })) << tested();
+    sh("/", "ip route delete default; sleep 0.5; ip route add default dev wlan0");
+    std::this_thread::sleep_for(2s);
+    EXPECT_EQ(tested(), expected) << "all nodes answer";
+    sh("/", "ip link delete wlan0");
+}
+
 TEST_F(CoreLife, AStartWithoutAProfileLogsNoError) {
     remove(home / "profiles.yaml");
     start();

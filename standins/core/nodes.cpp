@@ -92,9 +92,10 @@ Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const
         groups_.push_back(
             {group, text_in(group, "name"), type, test_url_of(group), default_node(group, type)});
         everything.append(groups_.back().name);
-        add_compatible_provider(groups_.back().name, list_in(group, "proxies"), folder);
+        add_compatible_provider(groups_.back().name, list_in(group, "proxies"), groups_.back().test_url,
+                                folder);
     }
-    add_compatible_provider("default", everything, folder);
+    add_compatible_provider("default", everything, "", folder);
     if (!find_group("GLOBAL"))
         groups_.push_back(
             {Mapping{{"proxies", everything}}, "GLOBAL", "Selector", std::string(usual_test_url)});
@@ -107,9 +108,9 @@ void Nodes::add_node(Value const& config) {
 
 // The core also shows what the configuration lists itself as providers.
 void Nodes::add_compatible_provider(std::string const& name, List const& members,
-                                    std::filesystem::path const& folder) {
+                                    std::string const& test_url, std::filesystem::path const& folder) {
     if (members.empty()) return;
-    Provider provider{name, ProviderFile(Mapping{{"type", "compatible"}}, folder), "", {}};
+    Provider provider{name, ProviderFile(Mapping{{"type", "compatible"}}, folder), test_url, {}};
     for (auto const& member : members) {
         provider.listed.emplace_back(text_of(member));
         if (auto node = by_name_.find(provider.listed.back()); node != by_name_.end())

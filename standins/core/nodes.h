@@ -80,7 +80,7 @@ private:
 
     void add_node(Value const& config);
     void add_compatible_provider(std::string const& name, List const& members,
-                                 std::filesystem::path const& folder);
+                                 std::string const& test_url, std::filesystem::path const& folder);
     // One bad node refuses the whole list, and the earlier one stays.
     Result<> fill(Provider& provider) const;
     void add_provided(std::vector<std::pair<Text, std::string>>& records) const;

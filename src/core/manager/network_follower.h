@@ -1,11 +1,13 @@
 // Brings the running core along when the machine moves to another network. By itself, it would go on with the earlier name
-// servers for up to five minutes, and in TUN mode with dead UDP connections for one.
+// servers for up to five minutes, and in TUN mode with dead UDP connections for one. When there is a network again, or for the
+// first time, the core would take the nodes for dead until its next tests, which are as far away.
 //
-//     NetworkFollower network_follower{{config, core_manager, changes, connections, exiting}};
+//     NetworkFollower network_follower{{config, core_manager, changes, core, connections, pool, exiting}};
 //
 // Its TCP connections are ended where its process is known (platform/stale_connections.h).
 #pragma once
 
+#include "brask-tolmo-task/triggered_task.h"
 #include "platform/name_servers.h"
 #include "platform/network_moves.h"
 
@@ -16,6 +18,9 @@ class Config;
 class CoreManager;
 enum class CoreUpdate : std::uint8_t;
 class OpenConnections;
+namespace corelink {
+class Mihomo;
+}
 
 class NetworkFollower {
 public:
@@ -23,7 +28,9 @@ public:
         Config& config;
         CoreManager& manager;
         Changes& changes;
+        corelink::Mihomo const& core;
         OpenConnections& connections;
+        ThreadPool& pool;
         std::atomic<bool> const& exiting;
     };
     explicit NetworkFollower(Needs needs);
@@ -31,10 +38,12 @@ public:
 private:
     void follow_name_servers(Wait const& wait);
     void follow_move(NetworkMove move, Wait const& wait);
+    void test_dead_groups(Wait const& wait) const;
     CoreUpdate update_for_name_servers() const;
 
     Needs const needs_;
     NameServerWatch name_servers_;
+    TriggeredTask tests_;
     NetworkMoveWatch moves_;
 };
 
