@@ -47,11 +47,13 @@ protected:
         auto all = core.requests();
         std::erase(all, "GET /configs ");
         std::erase(all, "GET /connections ");
+        std::erase(all, "GET /group ");
+        std::erase_if(all, [](std::string const& one) { return one.starts_with("GET /proxies/"); });
         return all;
     }
 
     DrivenProgram program;
-    RunningCore core{program, config};
+    RunningCore core{program, config, "history: 1"};
 };
 
 TEST_F(CoreApi, TheCoreUnderstandsEveryCommand) {

@@ -31,6 +31,7 @@ proxy-groups:
   - {name: Video, type: select, proxies: [HK 01, HK 02]}
 rules: ["MATCH,Main"]
 )");
+        home.plan_core("history: 1");  // so that no group forgets an untested node
     }
 
     // What the core has been told to change since the last look.

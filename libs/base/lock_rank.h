@@ -17,6 +17,7 @@ enum class LockRank : std::uint8_t {
     RuntimeCheck,   // the core checks a configuration
     ProxyWrite,     // of the desktop's setting
     ServiceHandshake,
+    GroupOrder,       // a group of the core is told which node to use
     UpdateCache,      // taken with none of the others held
     PictureDrawing,   // the same; of a picture from outside
     ServiceSessions,  // in the companion service

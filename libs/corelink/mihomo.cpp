@@ -134,11 +134,27 @@ Result<http::Request> build_request(MihomoConfig const& config, std::string_view
     return request;
 }
 
+Mihomo::Mihomo(MihomoConfig config)
+    : config_(std::move(config)),
+      untested_nodes_([this](auto command, auto const& arguments, auto const& wait) {
+          return send(endpoint(command), arguments, wait);
+      }) {}
+
 Result<std::string> Mihomo::ask(Endpoint const& endpoint, Mapping const& arguments, Wait const& wait) const {
     // With these ids the path would no longer name a single connection.
     if (auto const* id = arguments["connectionId"].text(); id && (id->empty() || *id == "." || *id == ".."))
         return fail("Connection not found for the given id: {}", *id);
 
+    std::optional<UntestedNodes::GroupOrder::Held> order;  // to a group
+    if (auto const* group = arguments["groupName"].text(); group && !endpoint.request.starts_with("GET"))
+        order = TRY(untested_nodes_.lock_orders(*group, wait));
+    auto answer = send(endpoint, arguments, wait);
+    bool const tells_of_groups = answer && answer->contains(R"("now":)");
+    if (tells_of_groups) untested_nodes_.forget_soon(endpoint.command == "get_groups" ? *answer : "");
+    return answer;
+}
+
+Result<std::string> Mihomo::send(Endpoint const& endpoint, Mapping const& arguments, Wait const& wait) const {
     auto const config = this->config();
     auto method = endpoint.request.substr(0, endpoint.request.find(' '));
     auto target = fill_in_target(endpoint.request.substr(method.size() + 1), arguments);

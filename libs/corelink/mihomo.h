@@ -9,12 +9,12 @@
 
 #include <mutex>
 
-#include "base/wait.h"
 #include "corelink/connection.h"
 #include "corelink/endpoints.h"
 #include "corelink/provider.h"
 #include "corelink/rule.h"
 #include "corelink/tun_state.h"
+#include "corelink/untested_nodes.h"
 #include "corelink/version.h"
 #include "http/client.h"
 
@@ -51,7 +51,7 @@ struct OpenListeners {
 
 class Mihomo {
 public:
-    explicit Mihomo(MihomoConfig config) : config_(std::move(config)) {}
+    explicit Mihomo(MihomoConfig config);
 
     MihomoConfig config() const;
     // Requests that are already running keep the previous settings.
@@ -118,10 +118,12 @@ public:
 private:
     template <class T>
     Result<T> ask_for(std::string_view command, Mapping const& arguments, Wait const& wait) const;
+    Result<std::string> send(Endpoint const& endpoint, Mapping const& arguments, Wait const& wait) const;
 
     mutable std::mutex mutex_;
     MihomoConfig config_;
     mutable std::atomic<std::uint64_t> configuration_orders_ = 0, configuration_loads_ = 0;
+    mutable UntestedNodes untested_nodes_;
 };
 
 // A request to the core without its query and body. Fails if the host or socket path is unset.
