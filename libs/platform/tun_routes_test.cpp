@@ -120,18 +120,18 @@ TEST_F(TunRoutesTest, LeadIntoTheDeviceWhatTheCoreLeavesOutside) {
     std::pair<char const*, char const*> const ways[] = {
         {"198.18.7.7", "tunnel"},
         {"2001:2::7", "tunnel"},
-        {"203.0.113.5 from 10.9.0.1 ipproto udp sport 40000", "tunnel"},
-        {"2001:db8::5 from fd09::1 ipproto udp sport 40000", "tunnel"},
-        {"10.9.0.7 from 10.9.0.1 ipproto udp sport 40000", "direct"},
-        {"fd09::7 from fd09::1 ipproto udp sport 40000", "direct"},
-        {"203.0.113.5 from 10.9.0.1 ipproto udp sport 40000 mark 7", "direct"},
-        {"203.0.113.5 from 10.9.0.1 ipproto udp sport 40000 oif out0", "direct"},
-        {"203.0.113.5 from 10.9.0.1 ipproto tcp sport 40000", "direct"},
+        {"203.0.113.5 from 10.9.0.1 ipproto 17 sport 40000", "tunnel"},
+        {"2001:db8::5 from fd09::1 ipproto 17 sport 40000", "tunnel"},
+        {"10.9.0.7 from 10.9.0.1 ipproto 17 sport 40000", "direct"},
+        {"fd09::7 from fd09::1 ipproto 17 sport 40000", "direct"},
+        {"203.0.113.5 from 10.9.0.1 ipproto 17 sport 40000 mark 7", "direct"},
+        {"203.0.113.5 from 10.9.0.1 ipproto 17 sport 40000 oif out0", "direct"},
+        {"203.0.113.5 from 10.9.0.1 ipproto 6 sport 40000", "direct"},
         // As a firewall asks for the way back of what the core, and of what a program, has got.
-        {"203.0.113.5 from 10.9.0.1 ipproto udp", "direct"},
-        {"2001:db8::5 from fd09::1 ipproto udp", "direct"},
-        {"10.9.0.7 from 198.18.0.1 ipproto udp", "tunnel"},
-        {"2001:db8::5 from fdfe::1 ipproto tcp", "tunnel"},
+        {"203.0.113.5 from 10.9.0.1 ipproto 17", "direct"},
+        {"2001:db8::5 from fd09::1 ipproto 17", "direct"},
+        {"10.9.0.7 from 198.18.0.1 ipproto 17", "tunnel"},
+        {"2001:db8::5 from fdfe::1 ipproto 6", "tunnel"},
         {"239.255.255.250", "direct"},
         {"255.255.255.255", "direct"},
     };
@@ -174,13 +174,13 @@ TEST_F(TunRoutesTest, TheLocalNetworkNeedsNoRuleOfTheCores) {
     sh("/", "ip -6 rule add priority 9000 unreachable");
     for (auto const* neighbour : {"10.9.0.7", "fd09::7"}) EXPECT_EQ(way_to(neighbour), "direct") << neighbour;
     EXPECT_EQ(way_to("203.0.113.5"), "tunnel");
-    EXPECT_EQ(way_to("203.0.113.5 from 10.9.0.1 ipproto udp sport 40000"), "tunnel");
+    EXPECT_EQ(way_to("203.0.113.5 from 10.9.0.1 ipproto 17 sport 40000"), "tunnel");
 }
 
 TEST_F(TunRoutesTest, NamesGoWhereAnotherVpnLeadsTheTraffic) {
     TunRoutes const routes(core, fake_addresses, fail);
     sh("/", tun_mode);
-    auto const names = "203.0.113.5 ipproto udp dport 53";
+    auto const names = "203.0.113.5 ipproto 17 dport 53";
     EXPECT_EQ(way_to(names), "tunnel");
     sh("/", "ip route add 0.0.0.0/1 via 10.9.0.2; ip route add 128.0.0.0/1 via 10.9.0.2");
     EXPECT_TRUE(eventually([&] { return way_to(names) == "direct"; }));
