@@ -8,7 +8,7 @@ Failure::Failure(std::string message)
 std::string Failure::full() const {
     std::string text = link_->message;
     for (auto const* link = link_->cause.get(); link; link = link->cause.get()) {
-        text += ": ";
+        text += text.ends_with('.') || text.ends_with("。") ? " " : ": ";
         text += link->message;
     }
     return text;

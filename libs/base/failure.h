@@ -39,7 +39,7 @@ public:
 
     // The outermost text alone.
     std::string const& message() const { return link_->message; }
-    // All texts from the outermost to the first cause, joined by ": ".
+    // All texts from the outermost to the first cause, joined by ": ", or by a space after a sentence.
     std::string full() const;
 
     // The same failure under a new outermost text or kind.

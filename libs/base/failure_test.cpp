@@ -28,6 +28,7 @@ TEST(Failure, ChainsTextsAndKeepsTypedLinks) {
     auto failure = result.failure().context("outermost");
     EXPECT_EQ(failure.message(), "outermost");
     EXPECT_EQ(failure.full(), "outermost: failed to ask the core: refused with 404");
+    EXPECT_EQ(failure.context("Try again.").full(), "Try again. " + failure.full());
     ASSERT_TRUE(failure.find<Refused>());
     EXPECT_EQ(failure.find<Refused>()->status, 404);
     EXPECT_EQ(failure.cause()->full(), "failed to ask the core: refused with 404");

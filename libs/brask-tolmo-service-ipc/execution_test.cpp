@@ -51,16 +51,19 @@ TEST_F(CoreExecution, RefusesALockFileOfAnotherKind) {
 
 TEST_F(CoreExecution, RefusesBesideACoreThatServesTraffic) {
     TemporaryFolder const folder;
-    auto start = [&](char const* name, char const* option) {
+    auto start = [&](char const* name, char const* option, char const* network = "--") {
         fs::copy_file("/bin/sh", folder.path() / name);
         auto child =
-            Child::start({.path = folder.path() / name, .arguments = {"-c", "kill -STOP $$", option}}).take();
+            Child::start({.path = "unshare",
+                          .arguments = {network, folder.path() / name, "-c", "kill -STOP $$", option}})
+                .take();
         siginfo_t stopped;
         waitid(P_PID, child->pid(), &stopped, WSTOPPED);
         fs::remove(folder.path() / name);  // as an upgrade does
         return child;
     };
-    auto const check = start("tolmo-mihomo", "-t"), other = start("tolmo-mihomo-2", "-d");
+    auto const check = start("tolmo-mihomo", "-t"), other = start("tolmo-mihomo-2", "-d"),
+               in_container = start("tolmo-mihomo", "-d", "--net");
     EXPECT_EQ(acquired(), "ok");
 
     auto const core = start("tolmo-mihomo-alpha", "-d");

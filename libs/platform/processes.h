@@ -1,4 +1,5 @@
-// The processes that run on this machine, those of other users included.
+// The processes that run on this machine, those of other users included, but not those in a container with a
+// network of its own: they can't take our ports, and must be left alone.
 //
 //     for (auto const& process : TRY(running_processes()))
 //         if (process.name == "tolmo-mihomo") …

@@ -28,10 +28,17 @@ std::string executable_name(path const& process, std::string const& started_as) 
     return name;
 }
 
+// Each network has its own files there. Unlike the link "ns/net", any user may look at them.
+bool is_in_another_network(path const& process) {
+    std::error_code unreadable;
+    return !equivalent(process / "net/dev", "/proc/self/net/dev", unreadable) && !unreadable;
+}
+
 std::optional<RunningProcess> read_process(path const& folder) {
     auto const number = folder.filename().native();
     pid_t pid = 0;
     if (std::from_chars(number.data(), number.data() + number.size(), pid).ec != std::errc()) return {};
+    if (is_in_another_network(folder)) return {};
     auto line = read_bytes(folder / "cmdline").value_or("");
     if (line.empty()) return {};
     if (line.back() == '\0') line.pop_back();
