@@ -534,7 +534,12 @@ TEST_F(Service, NeedsLittleMemoryWhateverItIsHanded) {
 
     auto const status = content(fmt::format("/proc/{}/status", service()));
     constexpr std::string_view peak = "VmHWM:";
-    EXPECT_LT(std::stoi(status.substr(status.find(peak) + peak.size())), 400'000) << "KB";
+#ifdef __SANITIZE_ADDRESS__  // which keeps 256 MB of what has been freed
+    constexpr int most = 656'000;
+#else
+    constexpr int most = 400'000;
+#endif
+    EXPECT_LT(std::stoi(status.substr(status.find(peak) + peak.size())), most) << "KB";
 }
 
 TEST_F(ServiceWithUsers, LetsTheCoreCreateARealTunDevice) {

@@ -194,7 +194,7 @@ TEST(RunScript, EndsWhateverAScriptDoes) {
         {returning("({get slow() { while (true) {} }})"), too_long},
         {"const all = []; while (true) all.push(Array(1e6).fill(1))",
          "Script execution failed: the script takes too much memory"},
-        {returning("({long: 'x'.repeat(3e8)})"), "Script result exceeds maximum allowed size"},
+        {returning("({long: 'x'.repeat(2e8)})"), "Script result exceeds maximum allowed size"},
     };
     ThreadPool pool("test");
     std::vector<Pending<ScriptRunResult>> runs;
