@@ -232,6 +232,7 @@ private:
 }  // namespace
 
 std::vector<std::string> seeds() {
+    needs_own_machine();
     auto const staging = [](path const& source, std::string destination, std::string cache = "cache") {
         return StageRuntimeRequest{
             "a: 1", {{source, std::move(destination)}}, {{std::move(cache), "url", source}}, core_file};

@@ -31,6 +31,7 @@
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/file_facts.h"
+#include "tests/support/own_machine.h"
 
 namespace tolmo::service {
 namespace {
@@ -136,6 +137,7 @@ struct Owner {
 class Service : public testing::Test {
 protected:
     void SetUp() override {
+        NEEDS_OWN_MACHINE;
         ASSERT_THAT(content("/proc/self/mounts"), HasSubstr("own-opt /var/opt "))
             << "run this through tests/own-machine";
         is_own_machine_ = true;
@@ -176,7 +178,7 @@ class ServiceWithUsers : public Service {
 protected:
     void SetUp() override {
         Service::SetUp();
-        if (HasFatalFailure()) return;
+        if (HasFatalFailure() || IsSkipped()) return;
         if (chown(stage.c_str(), alice, 0) != 0 || chown(stage.c_str(), 0, 0) != 0)
             GTEST_SKIP() << "there is no second user";
         auto const installed = install(alice);

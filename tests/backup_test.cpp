@@ -3,6 +3,7 @@
 #include "http/listener.h"
 #include "tests/backup_fixture.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/shell_script.h"
 #include "zip/writer.h"
 
@@ -119,6 +120,7 @@ TEST(Backup, BringsBackWhateverThereWas) {
 }
 
 TEST(Backup, ABrokenArchiveChangesNothing) {
+    NEEDS_OWN_MACHINE;
     ProgramHome home;
     write_profile(home, "Here");
     create_directories(home / backups);

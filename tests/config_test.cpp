@@ -11,6 +11,7 @@
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/file_facts.h"
+#include "tests/support/own_machine.h"
 
 namespace tolmo {
 namespace {
@@ -269,6 +270,7 @@ TEST_F(Configuration, IsOldOrNewWhenTheProgramIsKilled) {
 }
 
 TEST_F(Configuration, StaysAsItIsOnAFullDisk) {
+    NEEDS_OWN_MACHINE;
     ASSERT_EQ(mount("small", home.path().c_str(), "tmpfs", 0, "size=2m"), 0);
     {
         DrivenProgram program(home.path());

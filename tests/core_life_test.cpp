@@ -20,6 +20,7 @@
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/geo_data.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/test_desktop.h"
 #include "tests/support/web_servers.h"
 
@@ -591,6 +592,7 @@ TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
 
 // As after the removal of a service whose core had such a port.
 TEST_F(CoreLife, APortThatOnlyRootMayOpenIsReplacedForTheSessionAndRefusedWithTheReason) {
+    NEEDS_OWN_MACHINE;
     home.write("config.yaml", "{mixed-port: 80}");
     start_as_ordinary_user();
     EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("80,1025"));
@@ -777,6 +779,7 @@ TEST_F(CoreLife, AFailedLaunchIsRetriedIfItsPortWasTakenMeanwhile) {
 }
 
 TEST_F(CoreLife, ARefusedProfileAndATakenPortCostNeitherTheCoreNorTheRemedies) {
+    NEEDS_OWN_MACHINE;
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
     home.plan_core("check: {exit: 1, out: refused}");
     home.write("tolmo.yaml",
@@ -1040,6 +1043,7 @@ TEST_F(CoreLife, ANodeChosenWhileASwitchWaitsForTheCoreIsTheNewProfiles) {
 }
 
 TEST_F(CoreLife, ANodeThatAFallbackGroupHasDroppedIsUsedAgain) {
+    NEEDS_OWN_MACHINE;
     home.write("profiles/L1.yaml", R"(
 proxies: [{name: a, type: socks5, server: a, port: 1}, {name: b, type: socks5, server: a, port: 1}]
 proxy-groups:
@@ -1120,6 +1124,7 @@ TEST_F(CoreLife, ReturnsToAProfileWhoseDeletionCannotBeSaved) {
 }
 
 TEST_F(CoreLife, AFullDiskDoesNotCostTheCore) {
+    NEEDS_OWN_MACHINE;
     auto const folder = (home / "x").parent_path();
     ASSERT_EQ(mount("small", folder.c_str(), "tmpfs", 0, "size=2m,mode=700"), 0);
     start();
@@ -1152,6 +1157,7 @@ TEST_F(CoreLife, AFullDiskDoesNotCostTheCore) {
 }
 
 TEST_F(CoreLife, AStartThatFailsLeavesNoCoreThatWasLaunchedAtOnce) {
+    NEEDS_OWN_MACHINE;
     for (int run = 0; run < 2; ++run) {  // the first one completes "config.yaml"
         start();
         EXPECT_TRUE(eventually([&] { return exists(home / ".early-core"); }));
@@ -1206,6 +1212,7 @@ TEST_F(CoreLife, AStartThatOnlyTheDesktopRefusesIsNoFailureOfTheCore) {
 
 // The proxy is turned off before a core is replaced, and on again afterwards.
 TEST_F(CoreLife, TunThatCannotWorkIsTurnedOff) {
+    NEEDS_OWN_MACHINE;
     home.write("tolmo.yaml", "enable_tun_mode: true");
     start_as_ordinary_user();
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
@@ -1216,6 +1223,7 @@ TEST_F(CoreLife, TunThatCannotWorkIsTurnedOff) {
 }
 
 TEST_F(CoreLife, TunThatTheCoreIsDeniedIsTurnedOff) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root has TUN mode without the service";
     home.plan_core("tun: denied");
     start();
     EXPECT_EQ(state()["tunCapable"], Value(true));
@@ -1223,6 +1231,7 @@ TEST_F(CoreLife, TunThatTheCoreIsDeniedIsTurnedOff) {
 }
 
 TEST_F(CoreLife, TunStaysOnIfItsSettingCannotBeSaved) {
+    NEEDS_OWN_MACHINE;
     home.write("tolmo.yaml", "enable_tun_mode: true");
     start();
     remove(home / "tolmo.yaml");
@@ -1232,6 +1241,7 @@ TEST_F(CoreLife, TunStaysOnIfItsSettingCannotBeSaved) {
 }
 
 TEST_F(CoreLife, ARestoreLeavesTunOffWhereItCannotWork) {
+    NEEDS_OWN_MACHINE;
     home.write("tolmo.yaml", "enable_tun_mode: true");
     start();
     program->call("create_local_backup");
@@ -1246,6 +1256,7 @@ TEST_F(CoreLife, ARestoreLeavesTunOffWhereItCannotWork) {
 }
 
 TEST_F(CoreLife, SaysIfTunCouldNotBeTurnedOff) {
+    NEEDS_OWN_MACHINE;
     start_as_ordinary_user();
     // The frozen core holds up the patch after its check, so that only the next check fails.
     auto const core = only_core();
@@ -1290,6 +1301,7 @@ proxy-groups: [{name: Main, type: select, proxies: [DIRECT, a], default-selected
 
 // A panel works on the core's own interface.
 TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
+    NEEDS_OWN_MACHINE;
     if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
     home.plan_core("tun: device");
     home.write("tolmo.yaml", "{enable_system_proxy: true, enable_tun_mode: true}");
@@ -1349,6 +1361,7 @@ TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
 }
 
 TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {
+    NEEDS_OWN_MACHINE;
     home.write("tolmo.yaml", "enable_tun_mode: true");
     start();
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
@@ -1363,6 +1376,7 @@ TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {
 class CoreLifeWithTun : public CoreLife {
 protected:
     void SetUp() override {
+        NEEDS_OWN_MACHINE;
         if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
         home.plan_core("tun: device");
         home.write("tolmo.yaml", "enable_tun_mode: true");
@@ -1827,6 +1841,7 @@ TEST_F(CoreLife, OneThatHangsIsReplacedThoughNobodyChangesAnything) {
 }
 
 TEST_F(CoreLife, TunCountsAsOffUntilTheCoreHasItsNextDevice) {
+    NEEDS_OWN_MACHINE;
     home.plan_core("answers: [{request: PUT /configs, after: 1000}]");
     home.write("tolmo.yaml", "enable_tun_mode: true");
     for (std::string_view const stack : {"gvisor", "system"}) {

@@ -9,6 +9,7 @@
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/web_servers.h"
 
 namespace tolmo {
@@ -181,6 +182,7 @@ TEST_F(CoreUpgrade, FollowsTheChannelOfTheSelectedBuild) {
 }
 
 TEST_F(CoreUpgrade, ReachesTheServicesCopyToo) {
+    NEEDS_OWN_MACHINE;
     std::shared_ptr<void> const uninstall(nullptr, [&](void*) {
         program.end();
         sh(installed.path(), "./brask-tolmo-service-uninstall");

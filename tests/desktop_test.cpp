@@ -11,6 +11,7 @@
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/web_servers.h"
 
 namespace tolmo {
@@ -230,6 +231,7 @@ TEST_F(DesktopTest, ClicksWaitForTheChangeUnderWay) {
 }
 
 TEST_F(DesktopTest, TheSwitchesWorkByItemClickAndKey) {
+    NEEDS_OWN_MACHINE;
     start(R"(hotkeys: ["toggle_system_proxy,Alt+S", "toggle_tun_mode,Alt+T"])");
     auto shows = [&](std::string_view icon, bool system_proxy, bool tun) {
         auto const text =
@@ -262,6 +264,7 @@ TEST_F(DesktopTest, TheSwitchesWorkByItemClickAndKey) {
 }
 
 TEST_F(DesktopTest, ATunKeyWithoutEffectConfirmsNothing) {
+    NEEDS_OWN_MACHINE;
     home.plan_core("tun: denied");
     start(R"(hotkeys: ["toggle_tun_mode,Alt+T", "brask_mode_rule,Alt+R"])");
     auto fails_with = [&](std::string_view notice) {

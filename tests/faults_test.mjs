@@ -11,6 +11,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { after, test } from "node:test";
 import { pathToFileURL } from "node:url";
+import { needsOwnMachine } from "./support/own_machine.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "faults-"));
 const home = join(folder, "home");
@@ -49,7 +50,7 @@ const working = "proxies: [{name: A, type: direct}]\nproxy-groups: [{name: G, ty
 let lastNode = 0; // the core checks only what is new
 const another = () => working.replace("[", `[{name: N${++lastNode}, type: direct}, `);
 
-test("every kind of fault is told in every language", async (context) => {
+test("every kind of fault is told in every language", needsOwnMachine, async (context) => {
     const page = await loadPage();
     mkdirSync(home);
     execFileSync("mount", ["-t", "tmpfs", "-o", "size=64M", "own-home", home]);

@@ -19,6 +19,7 @@
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/shell_script.h"
 #include "tests/support/test_desktop.h"
 
@@ -178,6 +179,7 @@ TEST_F(SingleInstance, AnUnusableRecordCountsAsNone) {
 }
 
 TEST_F(SingleInstance, StartsOnAFullDiskAndOnAReadOnlyOne) {
+    NEEDS_OWN_MACHINE;
     TestDesktop const desktop(home.path());
     create_directories(home / "");
     ASSERT_EQ(mount("disk", (home / "").c_str(), "tmpfs", 0, "size=2m,mode=700"), 0);
@@ -201,6 +203,7 @@ TEST_F(SingleInstance, StartsOnAFullDiskAndOnAReadOnlyOne) {
 }
 
 TEST_F(SingleInstance, CanBeReachedOnceAFullDiskHasRoom) {
+    NEEDS_OWN_MACHINE;
     create_directories(home / "");
     ASSERT_EQ(mount("disk", (home / "").c_str(), "tmpfs", 0, "size=1m,mode=700"), 0);
     std::shared_ptr<void> const unmount(nullptr, [&](void*) { umount2((home / "").c_str(), MNT_DETACH); });

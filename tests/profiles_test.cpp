@@ -5,6 +5,7 @@
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 
 namespace tolmo {
 namespace {
@@ -263,6 +264,7 @@ TEST_F(ProfilesTest, KeepTheirFileIfTheProgramDiesDuringTheCheck) {
 }
 
 TEST_F(ProfilesTest, SayThatTheDiskIsFull) {
+    NEEDS_OWN_MACHINE;
     auto const disk = (home / "logs").parent_path();
     create_directories(disk);
     ASSERT_EQ(mount("small", disk.c_str(), "tmpfs", 0, "size=1m"), 0) << "run this through tests/own-machine";

@@ -17,6 +17,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/file_facts.h"
 #include "tests/support/geo_data.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/scripted_service.h"
 #include "tests/support/test_desktop.h"
 
@@ -51,6 +52,7 @@ pid_t the_service() {
 class ServiceMode : public Test {
 protected:
     void SetUp() override {
+        NEEDS_OWN_MACHINE;
         create_directory(programs);
         permissions(programs, fs::perms(0755));
         for (std::string_view name : {service_program,
@@ -75,6 +77,7 @@ protected:
     }
 
     void TearDown() override {
+        if (!has_own_machine()) return;
         if (auto const service = query_service_process()->pid; service > 0) kill(service, SIGCONT);
         if (program && program->pid() && !ends_with_a_fault) expect_agreement(*program);
         program.reset();

@@ -9,6 +9,7 @@
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/shell_script.h"
 #include "tests/support/web_servers.h"
 
@@ -182,6 +183,7 @@ TEST_F(SmallCommands, KeepThePickedIcon) {
 }
 
 TEST_F(SmallCommands, DescribeTheMachine) {
+    NEEDS_OWN_MACHINE;
     EXPECT_EQ(program.call("get_system_hostname").text()->str() + "\n", sh(home.path(), "uname -n"));
     EXPECT_EQ(program.call("get_network_interfaces"), List()) << "the loopback device doesn't count";
 

@@ -16,6 +16,7 @@
 #include "tests/random_calls.h"
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/scripted_service.h"
 #include "tests/support/test_desktop.h"
 #include "tests/support/web_servers.h"
@@ -59,7 +60,9 @@ items:
         home.write("profiles/L1.yaml", RandomCalls::profile("A"));
         home.write("profiles/R1.yaml", RandomCalls::profile("B"));
     }
-    ~Stress() override {
+    void SetUp() override { NEEDS_OWN_MACHINE; }
+    void TearDown() override {
+        if (IsSkipped()) return;
         program.reset();
         (void)run_program({.path = built_programs() / service_uninstaller_program}, Wait(5min));
     }

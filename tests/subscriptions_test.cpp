@@ -11,6 +11,7 @@
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/subscription.h"
 #include "tests/support/test_desktop.h"
 #include "tests/support/web_servers.h"
@@ -250,6 +251,7 @@ TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
 }
 
 TEST_F(SubscriptionsTest, LeaveNothingBehindIfTheyDoNotFitOnTheDisk) {
+    NEEDS_OWN_MACHINE;
     auto const disk = home / "profiles";
     create_directories(disk);
     ASSERT_EQ(mount("small", disk.c_str(), "tmpfs", 0, "size=64k"), 0)

@@ -10,6 +10,7 @@
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/publisher.h"
 #include "tests/support/test_desktop.h"
 #include "tests/support/web_servers.h"
@@ -108,6 +109,7 @@ TEST_F(Update, RunsNothingThatOurKeyHasNotSignedForThatVersion) {
 }
 
 TEST_F(Update, SaysWhenTheProgramsFolderCannotBeWritten) {
+    NEEDS_OWN_MACHINE;
     auto const* folder = installed.path().c_str();
     ASSERT_EQ(mount(folder, folder, nullptr, MS_BIND, nullptr), 0);
     ASSERT_EQ(mount(nullptr, folder, nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr), 0);

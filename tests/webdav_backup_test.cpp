@@ -2,6 +2,7 @@
 #include "http/connect.h"
 #include "tests/backup_fixture.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/shell_script.h"
 #include "tests/support/web_servers.h"
 
@@ -14,6 +15,7 @@ using testing::Not;
 class WebDavBackup : public testing::Test {
 protected:
     void SetUp() override {
+        NEEDS_OWN_MACHINE;
         create_directory(site.path() / "www");
         std::ofstream(site.path() / "users") << "me:pass-香-word\n";
         std::ofstream(site.path() / "config") << fmt::format(R"(

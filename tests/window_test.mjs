@@ -10,6 +10,7 @@ import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { promisify } from "node:util";
 import { DrivenWindow, keys, until } from "./support/driven_window.mjs";
+import { needsOwnMachine } from "./support/own_machine.mjs";
 
 const subscription = `
 proxies: [{name: HK 01, type: socks5, server: a, port: 1}, {name: HK 02, type: socks5, server: a, port: 1}]
@@ -570,7 +571,7 @@ test("markup in outside names stays text on every route, and the page loads noth
     assert.ok(!requests.includes("/leak"));
 });
 
-test("a picture that would take all memory takes none, as an icon or in a style sheet, and hinders no other", async () => {
+test("a picture that would take all memory takes none, as an icon or in a style sheet, and hinders no other", needsOwnMachine, async () => {
     const svg = (content) => `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" viewBox="0 0 9 9">${content}</svg>`;
     const nested = Array.from({ length: 12 }, (_, at) => `<g id="a${at + 1}">${`<use xlink:href="#a${at}"/>`.repeat(10)}</g>`);
     const icons = [svg(`<rect id="a0" width="1" height="1"/>${nested.join("")}`), svg('<circle r="4" cx="4" cy="4"/>')];

@@ -10,6 +10,7 @@
 
 #include "base/system_error.h"
 #include "tests/support/file_facts.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/temporary_folder.h"
 
 namespace tolmo {
@@ -68,6 +69,7 @@ TEST(Files, NamesTheStepThatFailed) {
 }
 
 TEST(Files, KeepsTheOldFileOnAFullDisk) {
+    NEEDS_OWN_MACHINE;
     TemporaryFolder folder;
     ASSERT_EQ(mount("small", folder.path().c_str(), "tmpfs", 0, "size=64k"), 0) << SystemError().message();
     auto file = folder.path() / "tolmo.yaml";

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/support/own_machine.h"
 #include "tests/support/scripted_service.h"
 
 namespace tolmo {
@@ -32,6 +33,7 @@ std::vector<std::string> own_headers(http::Incoming const& request) {
 }
 
 TEST(ServiceClient, WritesRequestsWithSortedKeysAndTheHeadersOfTheirRoute) {
+    NEEDS_OWN_MACHINE;
     ScriptedService service;
     ServiceClient client(patient);
     SessionCredential const session{7, "abc"};
@@ -60,6 +62,7 @@ TEST(ServiceClient, WritesRequestsWithSortedKeysAndTheHeadersOfTheirRoute) {
 }
 
 TEST(ServiceClient, SendsNoByteToAForeignProcess) {
+    NEEDS_OWN_MACHINE;
     ScriptedService service;
     remove(service_socket());
     auto const foreign = http::Listener::local(service_socket()).take();
@@ -72,6 +75,7 @@ TEST(ServiceClient, SendsNoByteToAForeignProcess) {
 }
 
 TEST(ServiceClient, ShakesHandsOnceUntilARequestFailsInTransport) {
+    NEEDS_OWN_MACHINE;
     ScriptedService service;
     service.script("/magic", [](auto&, Wait const& wait) { return sleep_for(100ms, wait), ""; });
     service.answer("/version", version_reply);
@@ -90,6 +94,7 @@ TEST(ServiceClient, ShakesHandsOnceUntilARequestFailsInTransport) {
 }
 
 TEST(ServiceClient, AsksASlowServiceAgainButRepeatsNoOrder) {
+    NEEDS_OWN_MACHINE;
     ScriptedService service;
     auto const slow_until = [&](std::string const& target, int last, std::string const& reply) {
         service.script(target, [=, asked = std::make_shared<int>()](auto&, Wait const& wait) {
@@ -115,6 +120,7 @@ TEST(ServiceClient, AsksASlowServiceAgainButRepeatsNoOrder) {
 }
 
 TEST(ServiceClient, WaitsOnlyForAServiceThatIsAboutToStart) {
+    NEEDS_OWN_MACHINE;
     ServiceFolders const folders;
     ServiceClient client({.default_timeout = 20s, .max_retries = 1, .retry_delay = 1h});
     EXPECT_THAT(text_of(client.get_service_version(Wait(5min))),
@@ -127,6 +133,7 @@ TEST(ServiceClient, WaitsOnlyForAServiceThatIsAboutToStart) {
 }
 
 TEST(ServiceClient, NamesWhatIsWrongWithAReply) {
+    NEEDS_OWN_MACHINE;
     ScriptedService service;
     ServiceClient client(patient);
     auto check = [&](auto const& route, std::string body, std::string_view expected) {
@@ -170,6 +177,7 @@ TEST(ServiceClient, NamesWhatIsWrongWithAReply) {
 }
 
 TEST(ServiceClient, AllowsASidecarBesideAnIdleServiceOnly) {
+    NEEDS_OWN_MACHINE;
     ServiceClient client(patient);
     EXPECT_EQ(text_of(client.check_sidecar_handoff_allowed(Wait())), "ok");
 

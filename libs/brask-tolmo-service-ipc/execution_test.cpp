@@ -5,6 +5,7 @@
 
 #include "platform/child.h"
 #include "platform/processes.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/scripted_service.h"
 #include "tests/support/temporary_folder.h"
 
@@ -22,7 +23,10 @@ std::string acquired() {
 }
 
 class CoreExecution : public testing::Test {
-    void TearDown() override { fs::remove_all(legacy_file); }
+    void SetUp() override { NEEDS_OWN_MACHINE; }
+    void TearDown() override {
+        if (!IsSkipped()) fs::remove_all(legacy_file);
+    }
     ServiceFolders const folders_;
 };
 

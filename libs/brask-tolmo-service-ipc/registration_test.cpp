@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "brask-tolmo-faults/fault.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/scripted_service.h"
 
 namespace tolmo {
@@ -19,6 +20,7 @@ std::string status() {
 }
 
 TEST(ServiceRegistration, TellsWhetherTheServiceCanBeExpected) {
+    NEEDS_OWN_MACHINE;
     ServiceFolders const folders;
     EXPECT_EQ(status(), "serviceStopped");
     auto const start_link = service_state_folder() / "start-link";
@@ -41,6 +43,7 @@ TEST(ServiceRegistration, TellsWhetherTheServiceCanBeExpected) {
 }
 
 TEST(ServiceRegistration, OneThatCannotBeReadIsAFailure) {
+    NEEDS_OWN_MACHINE;
     ServiceFolders const folders;
     folders.register_service();
     std::ofstream(service_registration_file()) << "{";

@@ -3,12 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "data/yaml.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/shell_script.h"
 
 namespace tolmo::corelink {
 namespace {
 
 TEST(TunState, TellsWhereTheKernelLeadsTheTraffic) {
+    NEEDS_OWN_MACHINE;
     using enum TunState;
     auto const shell = [](std::string const& commands) { sh("/", commands); };
     shell(R"(

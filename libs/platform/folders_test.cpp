@@ -8,6 +8,7 @@
 #include "platform/sockets.h"
 #include "platform/user.h"
 #include "tests/support/file_facts.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/temporary_environment.h"
 #include "tests/support/temporary_folder.h"
 
@@ -37,6 +38,7 @@ struct EmptyTmp {
 };
 
 TEST(Folders, KeepSocketsInAPrivateFolderOfOurs) {
+    NEEDS_OWN_MACHINE;
     EmptyTmp tmp;
     TemporaryFolder session;
     TemporaryEnvironment named{{"XDG_RUNTIME_DIR", session.path().c_str()}};

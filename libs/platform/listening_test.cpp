@@ -31,7 +31,7 @@ TEST(CheckOwnServer, RefusesAnotherUsersAndOneThatHasEnded) {
         EXPECT_FALSE(check_own_server(place)) << address;
     }
 
-    if (seteuid(1000) != 0) GTEST_SKIP() << "no second user";
+    if (geteuid() != 0 || seteuid(1000) != 0) GTEST_SKIP() << "no second user";
     auto const others = server_at("127.0.0.1:0");
     ASSERT_EQ(seteuid(0), 0);
     auto const refused = check_own_server(loopback(others));

@@ -10,6 +10,7 @@
 
 #include "platform/address.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/shell_script.h"
 
 namespace tolmo {
@@ -40,7 +41,7 @@ private:
 };
 
 TEST(StaleConnections, EndOnceTheMachineIsInAnotherNetwork) {
-    if (geteuid() != 0) GTEST_SKIP() << "only root can set up a network";
+    NEEDS_OWN_MACHINE;
     sh("/", R"(
         ip link add cable type veth
         ip link add wifi type veth

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/support/own_machine.h"
 #include "tests/support/shell_script.h"
 
 namespace tolmo {
@@ -20,6 +21,7 @@ constexpr char core_rules[] = R"(
 )";
 
 TEST(TunLeftovers, GoOnceTheDeviceIsGone) {
+    NEEDS_OWN_MACHINE;
     sh("/", core_rules);
     // Other programs' rules, some between, above and below the core's.
     sh("/", R"(

@@ -13,6 +13,7 @@
 
 #include "platform/tun_leftovers.h"
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/shell_script.h"
 
 namespace tolmo {
@@ -86,6 +87,7 @@ private:
 class TunRoutesTest : public testing::Test {
 protected:
     void SetUp() override {
+        NEEDS_OWN_MACHINE;
         Descriptor const tun(open("/dev/net/tun", O_RDWR));
         if (!tun) GTEST_SKIP() << "no TUN here";
         ifreq request{.ifr_ifrn = {"tolmo0"}, .ifr_ifru = {.ifru_flags = IFF_TUN | IFF_NO_PI}};
@@ -95,6 +97,7 @@ protected:
         sh("/", network);
     }
     void TearDown() override {
+        if (IsSkipped()) return;
         end_core();
         EXPECT_TRUE(remove_tun_leftovers());
         sh("/", "ip link delete out0 || true");

@@ -12,6 +12,7 @@
 #include "http/encoding.h"
 #include "http/server.h"
 #include "platform/child.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/temporary_folder.h"
 
 namespace tolmo::standin {
@@ -305,6 +306,7 @@ TEST_F(CoreTest, TakesTheSocketFromTheProfileUnlessItsOwnOptionIsGiven) {
 }
 
 TEST_F(CoreTest, HasTunOnlyWithTheRightToIt) {
+    NEEDS_OWN_MACHINE;
     write("config.yaml", "tun: {enable: true}");
     for (bool allowed : {true, false}) {
         auto program = core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-unix", socket()});
@@ -318,6 +320,7 @@ TEST_F(CoreTest, HasTunOnlyWithTheRightToIt) {
 }
 
 TEST_F(CoreTest, HasNoTunWhileItsLastDeviceIsBusy) {
+    NEEDS_OWN_MACHINE;
     write("config.yaml", "{tun: {enable: true, mtu: 1400}, ipv6: false}");
     start("tun-busy: 300");
     wait_until_ready();

@@ -9,15 +9,25 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdio>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "tests/support/own_machine.h"
 
 namespace tolmo::fuzz {
 
 // Inputs from which the fuzzer begins. It also moves the texts in double quotes from one to another.
 std::vector<std::string> seeds();
 void check(std::string_view input);
+
+// For the first line of `seeds()`, if the checks fill /run and /var/opt. Like NEEDS_OWN_MACHINE in other tests.
+inline void needs_own_machine() {
+    if (has_own_machine()) return;
+    std::puts(no_own_machine);
+    std::exit(77);  // ctest: skipped
+}
 
 // Ends the program with the text unless the property holds.
 void expect(bool holds, std::string const& otherwise);

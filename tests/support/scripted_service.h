@@ -21,6 +21,7 @@
 #include "http/server.h"
 #include "platform/child.h"
 #include "platform/sockets.h"
+#include "tests/support/own_machine.h"
 
 namespace tolmo {
 
@@ -28,11 +29,13 @@ namespace tolmo {
 class ServiceFolders {
 public:
     ServiceFolders() {
+        if (!has_own_machine()) return;  // the test is about to be skipped
         struct statfs where = {};
         if (statfs(service_state_folder().parent_path().c_str(), &where) != 0 || where.f_type != TMPFS_MAGIC)
             throw std::runtime_error("this test must run under tests/own-machine");
     }
     ~ServiceFolders() {
+        if (!has_own_machine()) return;
         std::error_code failed;
         remove_all(service_state_folder(), failed);
         remove_all(service_runtime_folder(), failed);

@@ -24,7 +24,7 @@ constexpr char token[] = ".brask-tolmo-service-owner-token";
 class DataRootOwner : public testing::Test {
 protected:
     void SetUp() override {
-        if (chown(parent.path().c_str(), user, user) != 0) GTEST_SKIP() << "no second user";
+        if (geteuid() != 0 || chown(parent.path().c_str(), user, user) != 0) GTEST_SKIP() << "no second user";
         auto const mask = umask(022);
         create_directories(root / "profiles");
         for (auto const* name : {"profiles/a.yaml", "tolmo.yaml", token}) std::ofstream(root / name) << name;

@@ -53,14 +53,15 @@ TEST(OwnerToken, IsReplacedIfItIsDamagedButNotIfItIsAnotherUsers) {
 
     for (auto const size : {31, 32}) {
         home.write(owner_token_file, std::string(size, 'x'));
-        if (chown((home / owner_token_file).c_str(), 1000, 1000) != 0) GTEST_SKIP() << "no second user";
+        if (geteuid() != 0 || chown((home / owner_token_file).c_str(), 1000, 1000) != 0)
+            GTEST_SKIP() << "no second user";
         EXPECT_EQ(text_of(build_service_credentials()), "owner token belongs to a different Windows user");
     }
 }
 
 TEST(OwnerToken, IsReplacedIfItsOwnerMayNotReadIt) {
     TemporaryFolder const folder;
-    if (chown(folder.path().c_str(), 1000, 1000) != 0) GTEST_SKIP() << "no second user";
+    if (geteuid() != 0 || chown(folder.path().c_str(), 1000, 1000) != 0) GTEST_SKIP() << "no second user";
     ASSERT_EQ(seteuid(1000), 0);
     auto const token = load_or_create_owner_token(folder.path());
     chmod((folder.path() / owner_token_file).c_str(), 0);

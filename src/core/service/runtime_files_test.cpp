@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/files.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/scripted_service.h"
 #include "tests/support/temporary_folder.h"
 
@@ -16,6 +17,7 @@ std::string chunk(char const* hex, int len, char const* time = "1") {
 }
 
 TEST(RuntimeFiles, CopiesOnlyAFileThatStaysTheSame) {
+    NEEDS_OWN_MACHINE;
     auto const absent = R"([0,"",{"outcome":"absent"}])";
     struct Case {
         std::vector<std::string> replies;

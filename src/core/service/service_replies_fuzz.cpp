@@ -62,6 +62,7 @@ void check_file_copy(std::string_view replies) {
 }  // namespace
 
 std::vector<std::string> seeds() {
+    needs_own_machine();
     auto const chunk = [](std::string hex) {
         return reply(RuntimeFileOutcome(runtime_file::Chunk{std::move(hex), 3, 1'700'000'000'000'000'000}));
     };

@@ -7,6 +7,7 @@
 #include "base/replace_all.h"
 #include "brask-tolmo-service-ipc/registration.h"
 #include "tests/support/geo_data.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/temporary_home.h"
 
 namespace tolmo {
@@ -66,6 +67,7 @@ TEST(GeoDataFiles, AreLookedAtAgainOnceTheyChange) {
 }
 
 TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
+    NEEDS_OWN_MACHINE;
     TemporaryHome home;
     home.write("core/downloads/a", "payload:\n- IP-ASN , 13335,no-resolve\n- GEOSITE,cn\n");
     home.write("core/downloads/b", "GEOIP.example");
