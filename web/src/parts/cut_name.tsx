@@ -3,6 +3,11 @@
 //
 //     const differences = differencesOf(names);
 //     <CutName name={name} differsAt={differences.get(name)} />       🇸🇬 Singapore 02 | Pre…GP | x2
+//
+// What stands `behind` it gives way first.
+import type { ComponentChildren } from "preact";
+import { useLayoutEffect, useRef } from "preact/hooks";
+
 const characters = new Intl.Segmenter();
 const kept = 7;
 const joinsLetters = /[\p{Script=Arabic}\p{Script=Hebrew}]/u; // or runs from the right: parts would stand in the wrong order
@@ -18,12 +23,28 @@ const endOf = (name: string) => plainEnd.exec(name)?.[0]
 const wide = /[\u2E80-\uFFEF]/gu;
 const isShort = (part: string) => part.length <= 6 && part.replace(wide, "xx").length <= 6;
 
-export function CutName({ name, differsAt }: { name: string; differsAt?: number }) {
+export function CutName({ name, differsAt, behind }: { name: string; differsAt?: number; behind?: string }) {
+    const parts = partsOf(name, differsAt).filter(([, text]) => text);
+    const pieces: [kind: string, content: ComponentChildren][] = parts.map(([part, text], at) =>
+        [parts.length === 1 ? "whole" : at < parts.length - 1 && isShort(text) ? "short" : part, text]);
+    if (parts.length === 1) pieces.push(["end", <i />]); // dragging to here also marks what is cut
+    if (behind) pieces.push(["behind", behind]);
     return (
-        <span class="cut-name" dir="auto">
-            {partsOf(name, differsAt).map(([part, text]) => text && <span key={part} class={isShort(text) ? "short" : part}>{text}</span>)}
+        <span class="cut-name" dir={behind ? "ltr" : "auto"} ref={useSlots(pieces.map(([kind]) => kind))}>
+            {pieces.map(([kind, content], at) => <span key={at} slot={String(at)} dir={behind && kind !== "behind" ? "auto" : undefined}>{content}</span>)}
         </span>
     );
+}
+
+// Only blocks can be cut side by side, and marked text has a line break between two blocks. So these are in a shadow tree,
+// and in the document itself, the pieces are one text.
+function useSlots(kinds: string[]) {
+    const host = useRef<HTMLSpanElement>(null);
+    useLayoutEffect(() => {
+        const shadow = host.current!.shadowRoot ?? host.current!.attachShadow({ mode: "open" });
+        shadow.replaceChildren(...kinds.map((kind, at) => Object.assign(document.createElement("slot"), { name: String(at), part: `piece ${kind}` })));
+    }, [kinds.join()]);
+    return host;
 }
 
 export function partsOf(name: string, differsAt = name.length): ["beginning" | "difference" | "rest" | "end", string][] {

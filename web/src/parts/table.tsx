@@ -43,12 +43,18 @@ interface Props<T, Name extends TextName> extends Omit<ListProps<T>, "children" 
     empty: ComponentChildren;
 }
 
+// By itself, WebKit also copies the line breaks between the pieces of a CutName.
+function copyAsMarked(event: ClipboardEvent) {
+    event.clipboardData!.setData("text/plain", String(getSelection()).replace(/\n+$/, "")); // a triple click marks up to the next line
+    event.preventDefault();
+}
+
 export function Table<T, Name extends TextName>({ columns, order, empty, ...list }: Props<T, Name>) {
     const place = useRef<HTMLDivElement>(null);
     const { width } = useSize(place);
     const shown = fitting(columns, width);
     return (
-        <div class="table panel fill" ref={place} style={{ "--columns": templateOf(shown, width) }}>
+        <div class="table panel fill" ref={place} onCopy={copyAsMarked} style={{ "--columns": templateOf(shown, width) }}>
             <div class="table-head" role="row">{shown.map((column) => <Heading key={column.name} column={column} order={order} />)}</div>
             {list.items.length === 0 ? empty : (
                 <VirtualList {...list} rowHeight={30}>

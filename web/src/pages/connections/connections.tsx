@@ -11,7 +11,6 @@ import { type Column, Table } from "../../parts/table.tsx";
 import { coreRuns } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { type ColumnName, filter, followConnections, knowsProcesses, latest, nodeDifferences, order, paused, type Row, closeShown, shownRows } from "./state.ts";
-import "./connections.css";
 
 const speed = (bytes: number) => bytes > 0 ? perSecond(bytes) : <span class="hint">–</span>;
 
@@ -31,8 +30,8 @@ const withoutProcess = columns.filter(({ name }) => name !== "process");
 // The node can be cut too, and is told from the others in use.
 function Chain({ row: { chain, connection: { chains: [node = ""] } } }: { row: Row }) {
     return (
-        <div class="chain" dir="ltr" title={chain}>
-            <CutName name={node} differsAt={nodeDifferences.value.get(node)} /><span>{chain.slice(node.length)}</span>
+        <div dir="ltr" title={chain}>
+            <CutName name={node} differsAt={nodeDifferences.value.get(node)} behind={chain.slice(node.length)} />
         </div>
     );
 }
