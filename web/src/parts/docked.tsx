@@ -15,11 +15,15 @@ const movements = ["pointermove", "pointerdown", "pointerup"] as const;
 
 // The page that the pointer was last moved on. One that has opened under the pointer doesn't count.
 let aimedAt: Element | null = null;
+let movedAt = -Infinity;
 const isOnPage = () => aimedAt?.matches(":hover") === true;
+export const pointerRests = () => performance.now() - movedAt > restsAfter;
 
 export function followPointer() {
     addEventListener("pointermove", ({ target, movementX, movementY }) => {
-        if (movementX || movementY) aimedAt = (target as Element).closest(".page");
+        if (!movementX && !movementY) return;
+        aimedAt = (target as Element).closest(".page");
+        movedAt = performance.now();
     }, true);
 }
 

@@ -57,7 +57,7 @@ function List() {
     const totals = { count: frame?.rows.length ?? 0, down: size(frame?.downloadTotal ?? 0), up: size(frame?.uploadTotal ?? 0) };
     return (
         <>
-            <Table items={shownRows.value} columns={knowsProcesses.value ? columns : withoutProcess} order={order} keyOf={(row) => row.connection.id} label={t("connections")}
+            <Table isSteady items={shownRows.value} columns={knowsProcesses.value ? columns : withoutProcess} order={order} keyOf={(row) => row.connection.id} label={t("connections")}
                 resetOn={filter.value} empty={empty} onOpen={(row) => openDialog(<Details row={row} />)} />
             <p class="hint">{t("connection_totals", totals)}</p>
         </>
