@@ -856,7 +856,7 @@ TEST_F(CoreLife, AChosenNodeThatIsGoneIsToldOnceAndUsedAgainWhenItIsBack) {
         return eventually([&] { return chosen_node() == node && state()["lostNodes"] == Value(lost); });
     };
     auto const lost = [](std::string_view node, std::string_view used) {
-        return List::of(Mapping{{"group", "Main"}, {"node", node}, {"used", used}});
+        return List::of(Mapping{{"group", "Main"}, {"node", node}, {"used", used}, {"isDirect", false}});
     };
     // What is mended before it could be told isn't told.
     auto const tells = [&](std::size_t count) {
@@ -873,10 +873,10 @@ TEST_F(CoreLife, AChosenNodeThatIsGoneIsToldOnceAndUsedAgainWhenItIsBack) {
     EXPECT_TRUE(uses("HK 02", {}));
     EXPECT_THAT(home.read("profiles.yaml"), AllOf(HasSubstr("now: HK 02"), HasSubstr("now: Gone")));
 
-    // What is used in its place can be chosen, too.
+    // What is used in its place can be kept, too.
     update("HK 03");
     EXPECT_TRUE(uses("HK 01", lost("HK 02", "HK 01")) && tells(4));
-    program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "HK 01"}, {"unfix", false}});
+    program->call("keep_used_nodes");
     EXPECT_TRUE(uses("HK 01", {}));
     update("HK 02");
     EXPECT_TRUE(uses("HK 01", {}));
@@ -901,8 +901,11 @@ rules: ["MATCH,New"]
     update("HK 02, DIRECT");
     EXPECT_EQ(state()["lostNodes"], Value(List())) << "its node is still in use";
     update("DIRECT, HK 02");
-    Value const lost = List::of(Mapping{{"group", "Main"}, {"node", "HK 02"}, {"used", "DIRECT"}});
+    Value const lost =
+        List::of(Mapping{{"group", "Main"}, {"node", "HK 02"}, {"used", "DIRECT"}, {"isDirect", true}});
     EXPECT_TRUE(eventually([&] { return state()["lostNodes"] == lost; }));
+    program->call("keep_used_nodes");
+    EXPECT_EQ(state()["lostNodes"], lost) << "the user may not want to connect directly";
     program->call("switch_proxy_node", {{"groupName", "New"}, {"proxyName", "HK 02"}, {"unfix", false}});
     EXPECT_EQ(state()["lostNodes"], Value(List()));
     EXPECT_THAT(home.read("profiles.yaml"), Not(HasSubstr("name: Main\n        now: HK 02")));
@@ -983,9 +986,10 @@ rules: ["MATCH,Main"]
         answer(nodes);
         program->call("plugin:mihomo|update_proxy_provider", {{"providerName", "List"}});
         auto const used = std::ranges::count(nodes, "Paris") > 0 ? "Paris"sv : nodes.front();
-        auto const lost = used == "Paris"
-                              ? List()
-                              : List::of(Mapping{{"group", "Main"}, {"node", "Paris"}, {"used", used}});
+        auto const lost =
+            used == "Paris" ? List()
+                            : List::of(Mapping{
+                                  {"group", "Main"}, {"node", "Paris"}, {"used", used}, {"isDirect", false}});
         EXPECT_TRUE(eventually([&] {
             return chosen_node() == Value(used) && state()["lostNodes"] == Value(lost);
         })) << used;

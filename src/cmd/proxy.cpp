@@ -28,6 +28,7 @@ std::span<Command const> proxy_commands() {
         command<&NodeChoice::choose>("switch_proxy_node", {"group_name", "proxy_name", "unfix"}),
         command<&ChosenNodes::save_chosen_node>("record_selected_node", {"group_name", "node"})
             .doc(" Merges one selection pair into fresh backend state to avoid stale-list overwrites."),
+        command<&ChosenNodes::keep_used_nodes>("keep_used_nodes"),
         command<&BraskMode::change_brask_mode>("patch_brask_mode", {"payload"})
             .fails_briefly("BRASK_MODE_UPDATE_FAILED"),
     };

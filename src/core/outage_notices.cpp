@@ -59,7 +59,7 @@ void OutageNotices::tell_of_lost_nodes() {
     if (!state.core_is_ready() || is_without_profile(state)) return;
     auto const told = std::exchange(told_nodes_, {});
     DesktopNotice notice{DesktopNotice::NodeLost};
-    for (auto const& [group, node, used] : state.lost_nodes) {
+    for (auto const& [group, node, used, _] : state.lost_nodes) {
         told_nodes_.emplace(group, node);
         if (!told.contains({group, node}))
             notice.each.push_back({{"group", group}, {"node", node}, {"used", used}});

@@ -56,13 +56,15 @@ struct ClosedListener {
 // node of a group that connects directly without it.
 struct LostNode {
     std::string group, node;
-    std::string used;  // in its place
+    std::string used;        // in its place
+    bool is_direct = false;  // whether that connects directly
 
     bool operator==(LostNode const&) const = default;
     static constexpr auto fields = std::array{
         field<&LostNode::group>("group"),
         field<&LostNode::node>("node"),
         field<&LostNode::used>("used"),
+        field<&LostNode::is_direct>("isDirect"),
     };
 };
 

@@ -123,6 +123,7 @@ export interface Commands {
     install_service(): ServiceInstallOutcome;
     install_update(args: { version: string; onEvent: Channel<DownloadEvent> }): InstallUpdateOutcome;
     invoke_uwp_tool(): null;
+    keep_used_nodes(): null;
     list_local_backup(): LocalBackupFile[];
     list_webdav_backup(): WebDavFile[];
     mark_unsaved_edits(args: { unsaved: boolean }): null;
@@ -1071,6 +1072,7 @@ export interface LostNode {
     group: string;
     node: string;
     used: string;
+    isDirect: boolean;
 }
 
 export interface MeasuredDelay {

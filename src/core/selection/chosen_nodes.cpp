@@ -126,6 +126,23 @@ Result<> ChosenNodes::save_chosen_node(Wait const& wait, std::string const& grou
     return {};
 }
 
+Result<> ChosenNodes::keep_used_nodes(Wait const& wait) {
+    auto const groups = TRY(needs_.core.get_groups(wait));
+    if (TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
+            auto* item = profiles.edit_item(told_for_.profile);
+            bool has_changed = false;
+            for (auto const& [name, _, used, is_direct] : find_lost(groups)) {
+                if (!item || is_direct) continue;
+                auto const* group = find_group(groups, Text(name));
+                bool const is_selector = group && group->type == corelink::ProxyType::Selector;
+                has_changed |= set_choice(item->selected, name, is_selector ? used : "");
+            }
+            return has_changed;
+        })))
+        needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
+    return {};
+}
+
 // Amid a switch, the core may have loaded the next one already, and the switch only waits for its providers.
 Text ChosenNodes::profile_in_core(Wait const& wait) const {
     auto const id = id_of_load(wait);
@@ -327,13 +344,16 @@ Result<> ChosenNodes::tell(std::string_view group, std::string_view node, Wait c
                         : needs_.core.select_node_for_group(group, node, soon);
 }
 
+std::vector<LostNode> ChosenNodes::find_lost(corelink::Groups const& groups) const {
+    return find_lost_nodes(needs_.config.profiles.data()->chosen_nodes(told_for_.profile), groups,
+                           needs_.config.runtime.latest()->config.value_or(Mapping()),
+                           needs_.config.core_config.latest()->get_mode().value_or("rule").view());
+}
+
 void ChosenNodes::report_lost_nodes(corelink::Groups const& groups) {
-    auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
-    auto lost =
-        find_lost_nodes(needs_.config.profiles.data()->chosen_nodes(told_for_.profile), groups, config,
-                        needs_.config.core_config.latest()->get_mode().value_or("rule").view());
+    auto lost = find_lost(groups);
     if (lost != needs_.run_state.snapshot_run_state().lost_nodes)
-        for (auto const& [group, node, used] : lost)
+        for (auto const& [group, node, used, _] : lost)
             log_warn(category, "the group {} has no node {} any more and uses {}", group, node, used);
     needs_.run_state.set<&RunFacts::lost_nodes>(std::move(lost));
 }

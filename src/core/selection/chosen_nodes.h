@@ -21,6 +21,7 @@
 namespace tolmo {
 
 class OpenConnections;
+struct LostNode;
 class PageEvents;
 class RunState;
 class ThreadPool;
@@ -48,6 +49,9 @@ public:
     Result<> choose(Wait const& wait, std::string const& group, std::string const& node);
     // For a choice that the core has been told already.
     Result<> save_chosen_node(Wait const& wait, std::string const& group, std::string const& node);
+    // The groups that use another node because the chosen one is gone go on with that, also once the latter is back. Those
+    // that choose by themselves do so again. What connects directly stays lost: the user may not want that.
+    Result<> keep_used_nodes(Wait const& wait);
 
     // Within a change. Costs nothing if the core has loaded nothing since.
     void put_in_place(Wait const& wait);
@@ -85,6 +89,7 @@ private:
     Text profile_in_core(Wait const& wait) const;
     bool remember(IProfiles& profiles, Text const& profile, std::string_view group,
                   std::string_view node) const;
+    std::vector<LostNode> find_lost(corelink::Groups const& groups) const;
     void report_lost_nodes(corelink::Groups const& groups);
     void report_empty_groups(corelink::Groups const& groups, Wait const& wait);
 

@@ -53,6 +53,7 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
     auto const nodes = nodes_in_use(groups);
     NameMap<corelink::Proxy const*> by_name;
     for (auto const& group : groups.proxies) by_name[group.name] = &group;
+    auto const direct = direct_nodes(config);
     std::vector<LostNode> lost;
     for (auto const& [name, node] : chosen) {
         if (name == "GLOBAL" && mode != "global") continue;  // it decides over nothing then
@@ -60,16 +61,16 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
         auto const* group = found ? *found : nullptr;
         if (group && node_for(*group, node, defaults).value_or(node) == node) continue;
         auto const used = group ? group->now.value_or(node) : node_of_the_rest(node, config, nodes, mode);
-        if (used != node) lost.push_back({name.str(), node.str(), used.str()});
+        if (used != node)
+            lost.push_back({name.str(), node.str(), used.str(), direct.contains(follow(used, "", nodes))});
     }
     // These begin directly now, and the user hasn't chosen that.
-    auto const direct = direct_nodes(config);
     std::vector<LostNode> defaults_lost;
     for (auto const& group : groups.proxies) {
         auto const node = defaults.named_for(group.name);
         if (node && !has_member(group, *node) && !chosen.contains(group.name) &&
             direct.contains(follow(group.name, "", nodes)))
-            defaults_lost.push_back({group.name.str(), node->str(), "DIRECT"});
+            defaults_lost.push_back({group.name.str(), node->str(), "DIRECT", true});
     }
     std::ranges::sort(defaults_lost, {}, &LostNode::group);  // the core gives them in any order
     if (!defaults_lost.empty()) {
@@ -77,7 +78,7 @@ std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, coreli
         for (auto& one : defaults_lost)
             if (used.contains(one.group)) lost.push_back(std::move(one));
     }
-    std::ranges::stable_partition(lost, [](LostNode const& one) { return one.used == "DIRECT"; });
+    std::ranges::stable_partition(lost, &LostNode::is_direct);
     return lost;
 }
 

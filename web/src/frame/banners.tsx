@@ -151,9 +151,10 @@ function GeoDataMissing({ fault }: MissingGeoData) {
 
 // An update can rename all nodes at once.
 function NodesLost({ nodes }: { nodes: LostNode[] }) {
-    const [first, ...others] = nodes.map((lost) => t("node_lost", { ...lost }));
+    const [first, ...others] = nodes.map(({ group, node, used }) => t("node_lost", { group, node, used }));
     return (
         <Message tone="warning" text={first!} reason={others.join("\n")}>
+            {nodes.some(({ isDirect }) => !isDirect) && <Button failure={t("action_failed")} onClick={() => call("keep_used_nodes")}>{t("keep_used_nodes")}</Button>}
             <ProxiesButton />
         </Message>
     );

@@ -333,6 +333,7 @@ export const de: Words = {
     chain_hint: "Der Datenverkehr tritt am ersten Knoten ein und am letzten aus. Die Kette gilt, solange das Profil ihre Knoten hat, bis Sie sie auflösen oder Nimbro beenden.",
     chain_lost: "Die Kette ist nicht in Gebrauch, weil das Profil keinen Knoten „{name}“ hat. Ihr letzter Knoten sieht Ihre eigene Adresse.",
     node_lost: "„{group}“ verwendet „{used}“, weil der Knoten „{node}“ nicht mehr da ist.",
+    keep_used_nodes: "Verwendete Knoten beibehalten",
     providers_missing: "Von „{names}“ konnten keine Knoten geladen werden. Gruppen ohne andere Knoten verbinden sich direkt.",
     rules_missing: "Die Regeln aus „{names}“ konnten nicht geladen werden. Was sie über einen Knoten leiten, verbindet sich womöglich direkt.",
     groups_direct: "Zu „{names}“ passt kein Knoten. Was darüber läuft, verbindet sich direkt.",

@@ -333,6 +333,7 @@ export const en = {
     chain_hint: "Traffic enters at the first node and leaves at the last. The chain lasts as long as the profile has its nodes, until you end it or exit Nimbro.",
     chain_lost: "The chain isn't in use, because the profile has no node “{name}”. Its last node sees your own address.",
     node_lost: "“{group}” uses “{used}”, because its node “{node}” is gone.",
+    keep_used_nodes: "Keep the nodes in use",
     providers_missing: "No nodes could be loaded from “{names}”. Groups without other nodes connect directly.",
     rules_missing: "The rules from “{names}” could not be loaded. What they send through a node may connect directly.",
     groups_direct: "No node fits “{names}”, so what uses it connects directly.",

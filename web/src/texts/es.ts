@@ -333,6 +333,7 @@ export const es: Words = {
     chain_hint: "El tráfico entra por el primer nodo y sale por el último. La cadena dura mientras el perfil tenga sus nodos, hasta que la deshagas o salgas de Nimbro.",
     chain_lost: "La cadena no está en uso, porque el perfil no tiene ningún nodo «{name}». Su último nodo ve tu propia dirección.",
     node_lost: "«{group}» usa «{used}», porque su nodo «{node}» ya no existe.",
+    keep_used_nodes: "Conservar los nodos en uso",
     providers_missing: "No se pudo cargar ningún nodo de «{names}». Los grupos sin otros nodos se conectan directamente.",
     rules_missing: "No se pudieron cargar las reglas de «{names}». Lo que envían por un nodo puede conectarse directamente.",
     groups_direct: "Ningún nodo coincide con «{names}», así que sus conexiones son directas.",

@@ -333,6 +333,7 @@ export const id: Words = {
     chain_hint: "Lalu lintas masuk di node pertama dan keluar di node terakhir. Rantai berlaku selama profil memiliki node-nodenya, hingga Anda mengakhirinya atau keluar dari Nimbro.",
     chain_lost: "Rantai tidak digunakan, karena profil tidak memiliki node “{name}”. Node terakhirnya melihat alamat Anda sendiri.",
     node_lost: "“{group}” menggunakan “{used}”, karena node “{node}” sudah tidak ada.",
+    keep_used_nodes: "Pertahankan node yang digunakan",
     providers_missing: "Tidak ada node yang dapat dimuat dari “{names}”. Grup tanpa node lain terhubung langsung.",
     rules_missing: "Aturan dari “{names}” tidak dapat dimuat. Lalu lintas yang seharusnya melalui node mungkin terhubung langsung.",
     groups_direct: "Tidak ada node yang cocok untuk “{names}”, jadi yang memakainya terhubung langsung.",

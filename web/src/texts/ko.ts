@@ -333,6 +333,7 @@ export const ko: Words = {
     chain_hint: "트래픽이 첫 번째 노드로 들어가 마지막 노드로 나갑니다. 체인은 프로필에 해당 노드가 있는 동안, 해제하거나 Nimbro를 종료할 때까지 유지됩니다.",
     chain_lost: "프로필에 “{name}” 노드가 없어 체인을 사용하지 않습니다. 마지막 노드에 사용자의 주소가 그대로 보입니다.",
     node_lost: "“{node}” 노드가 없어져 “{group}” 그룹은 “{used}”을(를) 사용합니다.",
+    keep_used_nodes: "사용 중인 노드 유지",
     providers_missing: "“{names}”에서 노드를 불러오지 못했습니다. 다른 노드가 없는 그룹은 직접 연결합니다.",
     rules_missing: "“{names}”의 규칙을 불러오지 못했습니다. 이 규칙이 노드로 보내는 연결이 직접 연결될 수 있습니다.",
     groups_direct: "“{names}”에 맞는 노드가 없어 이 그룹을 쓰는 연결은 직접 연결됩니다.",

@@ -333,6 +333,7 @@ export const pt: Words = {
     chain_hint: "O tráfego entra pelo primeiro nó e sai pelo último. A cadeia dura enquanto o perfil tiver os seus nós, até você a desfazer ou sair do Nimbro.",
     chain_lost: "A cadeia não está em uso, porque o perfil não tem nenhum nó “{name}”. O último nó vê o seu próprio endereço.",
     node_lost: "“{group}” usa “{used}”, porque o nó “{node}” já não existe.",
+    keep_used_nodes: "Manter os nós em uso",
     providers_missing: "Não foi possível carregar nós de “{names}”. Os grupos sem outros nós se conectam diretamente.",
     rules_missing: "Não foi possível carregar as regras de “{names}”. O que elas enviam por um nó pode se conectar diretamente.",
     groups_direct: "Nenhum nó corresponde a “{names}”, por isso suas conexões são diretas.",

@@ -333,6 +333,7 @@ export const tr: Words = {
     chain_hint: "Trafik ilk düğümden girer, son düğümden çıkar. Zincir, profil düğümlerine sahip olduğu sürece, siz sonlandırana veya Nimbro'dan çıkana kadar geçerlidir.",
     chain_lost: "Profilde “{name}” düğümü olmadığı için zincir kullanılmıyor. Son düğümü sizin adresinizi görüyor.",
     node_lost: "“{node}” düğümü artık olmadığı için “{group}” grubu “{used}” kullanıyor.",
+    keep_used_nodes: "Kullanılan düğümleri koru",
     providers_missing: "“{names}” kaynağından düğüm yüklenemedi. Başka düğümü olmayan gruplar doğrudan bağlanıyor.",
     rules_missing: "“{names}” kuralları yüklenemedi. Bir düğüm üzerinden gönderdikleri doğrudan bağlanabilir.",
     groups_direct: "“{names}” için uygun düğüm yok; onu kullanan bağlantılar doğrudan kuruluyor.",

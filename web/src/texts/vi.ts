@@ -333,6 +333,7 @@ export const vi: Words = {
     chain_hint: "Lưu lượng vào ở nút đầu và ra ở nút cuối. Chuỗi có hiệu lực chừng nào hồ sơ còn các nút của nó, cho đến khi bạn ngắt chuỗi hoặc thoát Nimbro.",
     chain_lost: "Chuỗi không được sử dụng vì hồ sơ không có nút “{name}”. Nút cuối của chuỗi thấy địa chỉ của chính bạn.",
     node_lost: "“{group}” dùng “{used}” vì nút “{node}” không còn nữa.",
+    keep_used_nodes: "Giữ các nút đang dùng",
     providers_missing: "Không thể tải nút nào từ “{names}”. Các nhóm không có nút khác kết nối trực tiếp.",
     rules_missing: "Không thể tải các quy tắc từ “{names}”. Những gì chúng gửi qua nút có thể kết nối trực tiếp.",
     groups_direct: "Không có nút nào phù hợp với “{names}”, nên kết nối qua nhóm này đi trực tiếp.",

@@ -333,6 +333,7 @@ export const zh: Words = {
     chain_hint: "流量从第一个节点进入，从最后一个节点离开。只要订阅中有这些节点，链路就一直有效，直到您断开链路或退出 Nimbro。",
     chain_lost: "链路未被使用，因为订阅中没有节点“{name}”。链路的最后一个节点会看到您自己的地址。",
     node_lost: "节点“{node}”已不存在，因此“{group}”正在使用“{used}”。",
+    keep_used_nodes: "保留正在使用的节点",
     providers_missing: "无法从“{names}”加载节点。没有其他节点的代理组将直接连接。",
     rules_missing: "无法加载“{names}”中的规则。本应通过节点的流量可能会直接连接。",
     groups_direct: "没有符合“{names}”的节点，相关流量将直接连接。",

@@ -333,6 +333,7 @@ export const zhtw: Words = {
     chain_hint: "流量從第一個節點進入，從最後一個節點離開。只要訂閱中有這些節點，代理鏈就持續有效，直到您中斷代理鏈或結束 Nimbro。",
     chain_lost: "代理鏈未被使用，因為訂閱中沒有節點「{name}」。代理鏈的最後一個節點會看到您自己的位址。",
     node_lost: "節點「{node}」已不存在，因此「{group}」正在使用「{used}」。",
+    keep_used_nodes: "保留正在使用的節點",
     providers_missing: "無法從「{names}」載入節點。沒有其他節點的群組會直接連線。",
     rules_missing: "無法載入「{names}」中的規則。本應透過節點的流量可能會直接連線。",
     groups_direct: "沒有符合「{names}」的節點，相關流量會直接連線。",
