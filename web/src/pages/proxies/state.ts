@@ -3,10 +3,11 @@ import { computed, signal } from "@preact/signals";
 import { attempt } from "../../action.ts";
 import { call } from "../../bridge.ts";
 import { coreList } from "../../core_list.ts";
+import { coreConfig } from "../../facts.ts";
 import { live } from "../../live.ts";
 import { differencesOf } from "../../parts/cut_name.tsx";
 import type { GroupChoice, ProxyGroupView as Group, ProxyMemberRef as Member, ProxyNodeView } from "../../program.ts";
-import { coreChanges, runState, whileCoreIsShown, withCore } from "../../run_state.ts";
+import { coreChanges, coreRuns, runState, whileCoreIsShown, withCore } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { visible } from "../../visibility.ts";
 
@@ -14,7 +15,12 @@ export type { Group, Member };
 
 export const modes = ["rule", "global", "direct"] as const;
 export const storedMode = live(() => call("get_brask_mode"), "tolmo://refresh-brask-config");
-export const mode = computed(() => modes.find((one) => one === storedMode.value.answer?.toLowerCase()) ?? "rule");
+// A panel can choose another than the stored one. A core that has only just started has no port yet, and not its own mode.
+export const mode = computed(() => {
+    const running = coreRuns.value ? coreConfig.value.answer : undefined;
+    const inUse = running?.mixedPort ? running.mode : storedMode.value.answer;
+    return modes.find((one) => one === inUse?.toLowerCase()) ?? "rule";
+});
 
 export const changeMode = (to: string) => attempt(t("mode_failed"), () => withCore(() => call("patch_brask_mode", { payload: to })));
 

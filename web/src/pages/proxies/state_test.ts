@@ -84,6 +84,21 @@ test("groups are shown with their nodes in rows, as far as the user wants to see
     assert.equal(list.rows.value[0]!.group.name, "GLOBAL");
 });
 
+test("the mode is that of the running core, in which a panel may have chosen another", async () => {
+    const cases: [running: string, config: object, mode: string][] = [
+        ["Sidecar", { mode: "global", mixedPort: 7897 }, "global"],
+        ["Sidecar", { mode: "global", mixedPort: 0 }, "rule"], // it has only just started
+        ["NotRunning", { mode: "global", mixedPort: 7897 }, "rule"],
+    ];
+    for (const [running, config, mode] of cases) {
+        answers.get_runtime_state = () => ({ mode: running });
+        answers["plugin:mihomo|get_base_config"] = () => config;
+        says({ event: "tolmo://run-state-changed", payload: null });
+        await settled();
+        assert.equal(proxies.mode.value, mode);
+    }
+});
+
 test("a group that was picked in the tray is open and waits to be scrolled to, unless it has gone", async () => {
     (globalThis as { history?: object }).history = { pushState() {} };
     list.columns.value = 3;
@@ -280,6 +295,7 @@ test("it is known whether most traffic leads to a group without nodes, and when 
     answers.get_lists_revision = () => ({ profile: "R1", revision: "1", rest: "Main" });
     answers.get_group_choices = () => choices({ Main: "Auto", Auto: "COMPATIBLE" });
     const leave = proxies.awaitNodes();
+    says({ event: "tolmo://run-state-changed", payload: null });
     await settled();
     assert.ok(proxies.connectsWithoutNodes.value);
     assert.equal(proxies.shownNode("COMPATIBLE"), "No nodes yet: connects directly");

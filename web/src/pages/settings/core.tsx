@@ -2,21 +2,19 @@
 import { useSignal } from "@preact/signals";
 import { type Arguments, call } from "../../bridge.ts";
 import { upgradeCore } from "../../core_upgrade.ts";
-import { coreVersion } from "../../facts.ts";
+import { coreConfig, coreVersion } from "../../facts.ts";
 import { accept } from "../../failure.ts";
-import { live } from "../../live.ts";
 import { tellSuccess } from "../../notices.ts";
 import { Button } from "../../parts/button.tsx";
 import { Select, Switch } from "../../parts/form.tsx";
 import { openServiceDialog, serviceState } from "../../parts/service_dialog.tsx";
 import type { CoreBaseConfig } from "../../program.ts";
-import { coreChanges, coreRuns, runState } from "../../run_state.ts";
+import { coreRuns, runState } from "../../run_state.ts";
 import { settings, storedSettings } from "../../settings.ts";
 import { t, type TextName } from "../../texts.ts";
 import { changing, custom } from "./rows.tsx";
 
-const baseConfig = live(() => call("plugin:mihomo|get_base_config"), ...coreChanges);
-const runningConfig = () => coreRuns.value ? baseConfig.value.answer : undefined;
+const runningConfig = () => coreRuns.value ? coreConfig.value.answer : undefined;
 
 export const patchCore = (payload: Arguments<"patch_brask_config">["payload"]) => call("patch_brask_config", { payload });
 
@@ -40,7 +38,7 @@ export const coreToggle = (name: TextName, key: string, field: keyof CoreBaseCon
     const config = runningConfig();
     async function change(on: boolean) {
         if (!on) await beforeOff?.();
-        await patchCore({ [key]: on }).then(baseConfig.refresh);
+        await patchCore({ [key]: on }).then(coreConfig.refresh);
     }
     return <Switch disabled={!config} {...useSlowChange(name, config?.[field] === true, change)} />;
 });
@@ -50,7 +48,7 @@ export const coreLogLevels = logLevels.map((level) => `level_${level}` as const)
 
 export function CoreLogLevel() {
     const config = runningConfig();
-    const change = (level: string) => patchCore({ "log-level": level }).then(baseConfig.refresh);
+    const change = (level: string) => patchCore({ "log-level": level }).then(coreConfig.refresh);
     return (
         <Select disabled={!config} options={logLevels.map((level) => [level, t(`level_${level}`)])}
             {...useSlowChange("core_log_level", config?.logLevel.toLowerCase() ?? "info", change)} />
