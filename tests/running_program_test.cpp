@@ -153,11 +153,11 @@ proxy-groups: [{name: Main, type: select, proxies: [Own, X], use: [P2, P1]}]
             EXPECT_NE(view["records"][id.text()->view()]["name"], Value("Same"));
     }
 
-    program.call("test_nodes", {{"nodes", List::of(Mapping{{"name", "Own"}}, Mapping{{"name", "Main"}},
-                                                   Mapping{{"name", "Same"}, {"providerName", "P1"}})},
-                                {"testUrl", "http://test/"},
-                                {"timeout", 60'000},
-                                {"onDelays", "__CHANNEL__:7"}});
+    Value const nodes = List::of(Mapping{{"name", "Own"}}, Mapping{{"name", "Main"}},
+                                 Mapping{{"name", "Same"}, {"providerName", "P1"}});
+    program.call(
+        "test_nodes",
+        {{"nodes", nodes}, {"testUrl", "http://test/"}, {"timeout", 60'000}, {"onDelays", "__CHANNEL__:7"}});
     std::map<std::int64_t, std::int64_t> delays;
     while (delays.size() < 3) {
         auto const batch = program.wait_for_message(7);
@@ -166,6 +166,9 @@ proxy-groups: [{name: Main, type: select, proxies: [Own, X], use: [P2, P1]}]
     EXPECT_EQ(delays[0], 0);
     EXPECT_EQ(delays[1], 0) << "the group uses the first node";
     EXPECT_GT(delays[2], 0);
+    auto const latest = program.call("get_latest_delays", {{"nodes", nodes}});
+    EXPECT_EQ((*latest.list())[0]["delay"], Value(0));
+    EXPECT_EQ((*latest.list())[2]["delay"], Value(delays[2]));
 }
 
 TEST_F(RunningProgram, TellsBrieflyWhetherItsListsHaveChanged) {

@@ -259,6 +259,10 @@ Result<LeanProxyProviders> Mihomo::get_proxy_providers(Wait const& wait) const {
 Result<ProxyProvider> Mihomo::get_proxy_provider_by_name(std::string_view name, Wait const& wait) const {
     return ask_for<ProxyProvider>("get_proxy_provider_by_name", {{"providerName", name}}, wait);
 }
+Result<Proxy> Mihomo::get_node_in_provider(std::string_view provider, std::string_view node,
+                                           Wait const& wait) const {
+    return ask_for<Proxy>("get_node_in_provider", {{"providerName", provider}, {"proxyName", node}}, wait);
+}
 Result<RuleProviders> Mihomo::get_rule_providers(Wait const& wait) const {
     return ask_for<RuleProviders>("get_rule_providers", {}, wait);
 }

@@ -91,6 +91,8 @@ public:
     // works on the reply for seconds.
     Result<LeanProxyProviders> get_proxy_providers(Wait const& wait) const;
     Result<ProxyProvider> get_proxy_provider_by_name(std::string_view name, Wait const& wait) const;
+    Result<Proxy> get_node_in_provider(std::string_view provider, std::string_view node,
+                                       Wait const& wait) const;
     Result<RuleProviders> get_rule_providers(Wait const& wait) const;
     Result<Rules> get_rules(Wait const& wait) const;
 

@@ -25,6 +25,7 @@ std::span<Command const> proxy_commands() {
         command<get_lists_revision>("get_lists_revision"),
         command<get_group_choices>("get_group_choices"),
         command<&NodeTests::test_nodes>("test_nodes", {"nodes", "test_url", "timeout", "on_delays"}),
+        command<&NodeTests::get_latest_delays>("get_latest_delays", {"nodes"}),
         command<&NodeChoice::choose>("switch_proxy_node", {"group_name", "proxy_name", "unfix"}),
         command<&ChosenNodes::save_chosen_node>("record_selected_node", {"group_name", "node"})
             .doc(" Merges one selection pair into fresh backend state to avoid stale-list overwrites."),

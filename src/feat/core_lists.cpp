@@ -24,8 +24,9 @@ Result<GroupChoices> get_group_choices(corelink::Mihomo& core, Wait const& wait)
         for (auto const& member : group.all.value_or(std::vector<Text>()))
             hash = mix(hash ^ hash_of(member), hash_seed);
         sum += hash;
+        auto const tested = group.history.empty() ? std::nullopt : std::optional(group.history.back());
         choices.groups.push_back(
-            {std::move(group.name), std::move(group.now), std::move(group.fixed), group.udp});
+            {std::move(group.name), std::move(group.now), std::move(group.fixed), group.udp, tested});
     }
     choices.revision = fmt::format("{:x}", sum);
     return choices;

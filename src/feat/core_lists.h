@@ -27,10 +27,12 @@ struct GroupChoice {
     std::optional<Text> now;    // the member that it uses
     std::optional<Text> fixed;  // the one that the user has fixed, in a group that else chooses by itself
     bool udp;                   // whether UDP goes through that member, or past the group
+    std::optional<corelink::DelayHistory> tested;  // last, by another group that has it as a member
 
     static constexpr auto fields =
         std::array{field<&GroupChoice::name>(), field<&GroupChoice::now>().omitted(),
-                   field<&GroupChoice::fixed>().omitted(), field<&GroupChoice::udp>()};
+                   field<&GroupChoice::fixed>().omitted(), field<&GroupChoice::udp>(),
+                   field<&GroupChoice::tested>().omitted()};
 };
 struct GroupChoices {
     Text revision;  // another one after any change of the groups' members, as when a provider was updated

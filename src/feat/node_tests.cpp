@@ -14,10 +14,15 @@ constexpr std::size_t max_parallel = 50;
 constexpr auto between_messages = 100ms;
 constexpr std::uint32_t longest_timeout = std::numeric_limits<std::int16_t>::max();  // that the core takes
 
-// The provider in which the core lists the configuration's own nodes, and its groups. A test by way of "/proxies"
-// would make the core collect the nodes of all providers first: 20 ms of work with 10,000 nodes in 10 groups.
-constexpr std::string_view own_provider = "default";
-constexpr std::string_view missing_there[] = {"COMPATIBLE", "GLOBAL", "PASS", "PASS-RULE", "REJECT-DROP"};
+// The provider by which the core finds the node. A request by way of "/proxies" would make it collect the nodes of all
+// providers first: 20 ms of work with 10,000 nodes in 10 groups.
+std::optional<Text> provider_of(TestedNode const& node) {
+    // "default" has the configuration's own nodes and groups, but for these.
+    static constexpr std::string_view missing_there[] = {"COMPATIBLE", "GLOBAL", "PASS", "PASS-RULE",
+                                                         "REJECT-DROP"};
+    if (node.provider_name || std::ranges::count(missing_there, node.name.view())) return node.provider_name;
+    return Text("default");
+}
 
 // How many nodes gave no answer, by the core's reason.
 using Failures = std::map<std::string, std::size_t>;
@@ -43,10 +48,10 @@ Result<NodeTests::Reply> NodeTests::test(TestedNode const& node, std::string_vie
     lock.unlock();
 
     Mapping arguments{{"proxyName", node.name}, {"testUrl", test_url}, {"timeout", timeout}};
-    bool const in_provider = node.provider_name || !std::ranges::count(missing_there, node.name.view());
-    if (in_provider) arguments.set("providerName", node.provider_name.value_or(own_provider));
+    auto const provider = provider_of(node);
+    if (provider) arguments.set("providerName", *provider);
     auto answer =
-        core_.ask(corelink::endpoint(in_provider ? "healthcheck_node_in_provider" : "delay_proxy_by_name"),
+        core_.ask(corelink::endpoint(provider ? "healthcheck_node_in_provider" : "delay_proxy_by_name"),
                   arguments, wait);
 
     lock.lock();
@@ -113,6 +118,21 @@ Result<> NodeTests::test_nodes(Wait const& wait, std::vector<TestedNode> const& 
     log_outcome(next, failures);
     tray_.refresh_soon();
     return outcome;
+}
+
+Result<std::vector<std::optional<corelink::DelayHistory>>> NodeTests::get_latest_delays(
+    Wait const& wait, std::vector<TestedNode> const& nodes) const {
+    std::vector<std::optional<corelink::DelayHistory>> delays;
+    for (auto const& node : nodes) {
+        auto const provider = provider_of(node);
+        auto const known = provider ? core_.get_node_in_provider(*provider, node.name, wait)
+                                    : core_.get_proxy_by_name(node.name, wait);
+        if (!known && (wait.ended() || fault_of(known.failure())))
+            return known.failure();  // it says nothing at all
+        bool const is_tested = known && !known->history.empty();
+        delays.push_back(is_tested ? std::optional(known->history.back()) : std::nullopt);
+    }
+    return delays;
 }
 
 }  // namespace tolmo

@@ -41,6 +41,10 @@ public:
     Result<> test_nodes(Wait const& wait, std::vector<TestedNode> const& nodes, std::string const& test_url,
                         std::uint32_t timeout, ChannelOf<std::vector<MeasuredDelay>> const& on_delays);
 
+    // The last result that the core has of each node, which it also tests by itself; none for one that is gone or untested.
+    Result<std::vector<std::optional<corelink::DelayHistory>>> get_latest_delays(
+        Wait const& wait, std::vector<TestedNode> const& nodes) const;
+
 private:
     struct Reply {
         std::uint32_t delay = 0;  // 0: no answer

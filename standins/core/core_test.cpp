@@ -169,6 +169,8 @@ TEST_F(CoreTest, ChoosesAndTestsNodes) {
     EXPECT_EQ(get("/providers/proxies/sub/S1/healthcheck?timeout=5000&url=http%3A%2F%2Ftest%2F")["delay"],
               delays["S1"]);
     EXPECT_EQ(get("/proxies/A%2FB")["history"].list()->size(), 3);
+    EXPECT_EQ(get("/providers/proxies/default/A%2FB"), get("/proxies/A%2FB"));
+    EXPECT_EQ(ask("GET", "/providers/proxies/sub/A%2FB").status, 404);
     EXPECT_EQ(get("/providers/proxies/default")["vehicleType"], "Compatible");
     auto const of_group = get("/providers/proxies")["providers"]["Pick"];
     EXPECT_EQ(of_group["vehicleType"], "Compatible");

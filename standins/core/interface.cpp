@@ -152,6 +152,10 @@ constexpr Route routes[] = {
      [](Call const& call) {
          return done(call.core.loaded()->nodes.test_provider(call.names[0], call.wait));
      }},
+    {"GET", "/providers/proxies/{}/{}",
+     [](Call const& call) {
+         return call.core.loaded()->nodes.one_in_provider(call.names[0], call.names[1]);
+     }},
     {"GET", "/providers/proxies/{}/{}/healthcheck", test_in_provider},
     {"GET", "/providers/rules",
      [](Call const& call) -> Reply { return call.core.loaded()->rules.providers(); }},

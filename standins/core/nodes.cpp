@@ -319,6 +319,17 @@ Result<std::string> Nodes::one(std::string const& name) const {
     return not_found();
 }
 
+Result<std::string> Nodes::one_in_provider(std::string const& provider, std::string const& name) const {
+    std::lock_guard guard(mutex_);
+    auto const found = providers_.find(provider);
+    if (found == providers_.end()) return not_found();
+    for (auto const& node : found->second.nodes)
+        if (node->name() == name) return node->json();
+    bool const is_listed = std::ranges::count(found->second.listed, Text(name)) > 0;
+    if (auto const* group = find_group(name); group && is_listed) return json(*group);
+    return not_found();
+}
+
 Result<std::string> Nodes::group(std::string const& name) const {
     std::lock_guard guard(mutex_);
     if (auto const* group = find_group(name)) return json(*group);

@@ -38,6 +38,7 @@ public:
     std::string all() const;
     std::string groups() const;
     Result<std::string> one(std::string const& name) const;
+    Result<std::string> one_in_provider(std::string const& provider, std::string const& name) const;
     Result<std::string> group(std::string const& name) const;
     std::string providers() const;
     Result<std::string> provider(std::string const& name) const;

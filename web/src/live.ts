@@ -8,8 +8,8 @@
 // After a failure the last good answer stays beside it, and it asks again every two seconds.
 // While the window is hidden only `refresh()` asks; the rest is made up for when the window is back.
 //
-// What changes without an event is `polled`: it asks every ten seconds too. For an answer of megabytes there is `liveList`,
-// which first asks whether it has changed.
+// What changes without an event is `polled`, so that it is never older than ten seconds. For an answer of megabytes there is
+// `liveList`, which first asks whether it has changed.
 import { type ReadonlySignal, signal } from "@preact/signals";
 import { listen } from "./bridge.ts";
 import type { Events } from "./program.ts";
@@ -43,7 +43,7 @@ export interface List<T> {
 }
 
 export const live = <T>(ask: () => Promise<T>, ...events: (keyof Events)[]) => keep({ ask }, events);
-export const polled = <T>(ask: () => Promise<T>, ...events: (keyof Events)[]) => keep({ ask, checkEvery: 10_000 }, events);
+export const polled = <T>(ask: () => Promise<T>, ...events: (keyof Events)[]) => keep({ ask, checkEvery: 9500 }, events);
 export const liveList = <T>(list: List<T>, ...events: (keyof Events)[]) => keep(list, events);
 
 function keep<T>({ version, owner, ask, checkEvery, renewAfter = Infinity }: Partial<List<T>> & Pick<List<T>, "ask">, events: (keyof Events)[]): LiveSignal<T> {
@@ -96,8 +96,8 @@ function keep<T>({ version, owner, ask, checkEvery, renewAfter = Infinity }: Par
             if (answer !== undefined && now && now.of !== of) state.value = {};
             const list = await ask();
             if (now && await owner!() !== now.of) return void (outdated = true); // it may be either profile's
-            const isPolledInVain = !version && checkEvery && !failure && JSON.stringify(list) === JSON.stringify(answer);
-            if (!isPolledInVain) state.value = { answer: list, of: now?.of };
+            const isUnchanged = !version && checkEvery && !failure && JSON.stringify(list) === JSON.stringify(answer);
+            if (!isUnchanged) state.value = { answer: list, of: now?.of };
             askedAt = startedAt;
         }
         known = now;

@@ -24,6 +24,7 @@ export interface Commands {
     "plugin:mihomo|get_connections"(): CoreConnections;
     "plugin:mihomo|get_group_by_name"(args: { groupName: string }): CoreProxy;
     "plugin:mihomo|get_groups"(): CoreGroups;
+    "plugin:mihomo|get_node_in_provider"(args: { providerName: string; proxyName: string }): CoreProxy;
     "plugin:mihomo|get_proxies"(): CoreProxies;
     "plugin:mihomo|get_proxy_by_name"(args: { proxyName: string }): CoreProxy;
     "plugin:mihomo|get_proxy_provider_by_name"(args: { providerName: string }): CoreProxyProvider;
@@ -95,6 +96,7 @@ export interface Commands {
     get_embedded_server_port(): number;
     get_failed_updates(): string[];
     get_group_choices(): GroupChoices;
+    get_latest_delays(args: { nodes: TestedNode[] }): (DelayHistory | null)[];
     get_link_question(): LinkQuestion | null;
     get_lists_revision(): ListsRevision;
     get_network_interfaces(): string[];
@@ -783,6 +785,7 @@ export interface GroupChoice {
     now?: string;
     fixed?: string;
     udp: boolean;
+    tested?: DelayHistory;
 }
 
 export interface GroupChoices {

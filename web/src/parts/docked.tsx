@@ -27,11 +27,11 @@ export function followPointer() {
     }, true);
 }
 
-function whenPageMayMove(act: () => void): () => void {
+export function whenPageMayMove(act: () => void, isAimedAt = isOnPage): () => void {
     let timer: ReturnType<typeof setTimeout>;
     function wait() {
         clearTimeout(timer);
-        timer = setTimeout(() => isOnPage() ? wait() : end(), restsAfter);
+        timer = setTimeout(() => isAimedAt() ? wait() : end(), restsAfter);
     }
     function end() {
         stop();

@@ -2,12 +2,13 @@
 import { computed, effect, signal } from "@preact/signals";
 import { attempt } from "../../action.ts";
 import { call, channel } from "../../bridge.ts";
+import { polled } from "../../live.ts";
 import { NameSet } from "../../name_set.ts";
 import type { MeasuredDelay } from "../../program.ts";
 import { currentProfile } from "../../profiles.ts";
 import { settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
-import { currentMemberOf, type Group, mainGroup, type Member, nodeOf, proxyView, recordOf, storedMode } from "./state.ts";
+import { currentMemberOf, type Group, lastTestOf, mainGroup, type Member, nodeOf, proxyView, recordOf, storedMode } from "./state.ts";
 
 // Results by `keyOf`, until the core's next report has them too. The key names the profile, since another one can have
 // nodes of the same names.
@@ -25,7 +26,8 @@ function keyOf(member: Member): string {
 // In milliseconds; 0 for a node that didn't answer, undefined for one that was never tested.
 export function delayOf(member: Member): number | undefined {
     void changes.value;
-    const reported = recordOf(member)?.history.at(-1);
+    void testsByCore.value;
+    const reported = lastTestOf(member);
     const own = measured.get(keyOf(member));
     return own && !(reported && Date.parse(reported.time) > own.at) ? own.delay : reported?.delay;
 }
@@ -43,12 +45,38 @@ function testFor(group: Group) {
     return { testUrl: group.testUrl || address.trim() || usualTestAddress, timeout };
 }
 
+const asNode = (member: Member) => {
+    const source = nodeOf(member)?.source;
+    return source?.kind === "provider" ? { name: member.name, providerName: source.providerName } : { name: member.name };
+};
+
+const inView = new Set<Member>();
+export const isListUntested = signal(false); // it came before the core's first tests had ended
+
+export function followDelay(member: Member): () => void {
+    if (member.kind === "node") inView.add(member); // groups are told with their choices
+    return () => void inView.delete(member);
+}
+
+// The core tests its nodes by itself, too. It is asked only for those in view: with thousands, the whole list takes seconds.
+const testsByCore = polled(async () => {
+    const members = [...inView];
+    const keys = members.map(keyOf);
+    const delays = await call("get_latest_delays", { nodes: members.map(asNode) });
+    let isNew = false;
+    for (const [index, latest] of delays.entries()) {
+        const at = Date.parse(latest?.time ?? "");
+        if (!latest || at <= (measured.get(keys[index]!)?.at ?? 0)) continue;
+        measured.set(keys[index]!, { delay: latest.delay, at });
+        isNew = true;
+        if (recordOf(members[index]!)?.history.length === 0) isListUntested.value = true;
+    }
+    if (isNew) changes.value++;
+});
+
 async function measure(group: Group, members: Member[]) {
     const keys = members.map(keyOf); // record ids hold only in this view
-    const nodes = members.map((member) => {
-        const source = nodeOf(member)?.source;
-        return source?.kind === "provider" ? { name: member.name, providerName: source.providerName } : { name: member.name };
-    });
+    const nodes = members.map(asNode);
     const delays = channel<MeasuredDelay[]>((batch) => {
         const at = Date.now();
         for (const { index, delay } of batch) {

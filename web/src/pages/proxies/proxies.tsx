@@ -1,10 +1,11 @@
 // The core's groups with their nodes, to choose from and to test.
 import { useSignal } from "@preact/signals";
-import { useLayoutEffect, useMemo, useRef } from "preact/hooks";
+import { useEffect, useLayoutEffect, useMemo, useRef } from "preact/hooks";
 import { attempt } from "../../action.ts";
 import { Button } from "../../parts/button.tsx";
 import { CutName } from "../../parts/cut_name.tsx";
 import { DialogButton } from "../../parts/dialog.tsx";
+import { whenPageMayMove } from "../../parts/docked.tsx";
 import { bind, SearchField } from "../../parts/form.tsx";
 import { Icon } from "../../parts/icon.tsx";
 import { Empty, Loaded, Page, useSize, WithCore } from "../../parts/layout.tsx";
@@ -17,7 +18,7 @@ import { t } from "../../texts.ts";
 import { ChainButton } from "./chain_dialog.tsx";
 import { columnsFor } from "./columns.ts";
 import { ModeChoice, NodeDelay } from "./controls.tsx";
-import { isGroupTested, testGroup } from "./delays.ts";
+import { isGroupTested, isListUntested, testGroup } from "./delays.ts";
 import { LetterIndex } from "./letter_index.tsx";
 import { ProvidersDialog } from "./providers_dialog.tsx";
 import { columns, fastestFirst, isOpen, pickedGroup, type Row, rows, search, toggle } from "./rows.ts";
@@ -52,6 +53,11 @@ function Tools() {
     );
 }
 
+function renewList() {
+    isListUntested.value = false;
+    void proxyView.reload();
+}
+
 const automaticColumns = 6;
 const besideNodes = 40; // the letters and the scrollbar
 
@@ -62,6 +68,8 @@ function Groups() {
     const wanted = settings.value.proxy_layout_column;
     const font = width > 0 ? getComputedStyle(place.current!).fontFamily : "";
     const fitting = useMemo(() => columnsFor([...nameDifferences.value.keys()], width - besideNodes, font), [nameDifferences.value, width, font]);
+    // Then its order is outdated too, but no node may move away from below the pointer.
+    useEffect(() => isListUntested.value ? whenPageMayMove(renewList, () => place.current!.matches(":hover")) : undefined, [isListUntested.value]);
     const across = wanted < automaticColumns ? wanted : fitting;
     useLayoutEffect(() => {
         if (width > 0) columns.value = across; // else the rows would be made twice

@@ -47,9 +47,9 @@ function askForChoices(): Promise<string> {
 
 async function fetchChoices(askedAt: number): Promise<string> {
     const { revision, groups } = await call("get_group_choices");
-    const isSame = ({ name, now, fixed, udp }: GroupChoice) => {
+    const isSame = ({ name, now, fixed, udp, tested }: GroupChoice) => {
         const known = reported.peek().get(name);
-        return known?.now === now && known?.fixed === fixed && known?.udp === udp;
+        return known?.now === now && known?.fixed === fixed && known?.udp === udp && known?.tested?.time === tested?.time;
     };
     if (groups.length !== reported.peek().size || !groups.every(isSame)) reported.value = new Map(groups.map((group) => [group.name, group]));
     const open = [...chosen.peek()].filter(([, { acceptedAt = Infinity }]) => acceptedAt > askedAt);
@@ -83,6 +83,7 @@ export const mainGroup = computed(() => groups.value.find(({ name }) => name ===
 export function nodeOf(member: Member): ProxyNodeView | undefined {
     return member.kind === "node" ? proxyView.value.answer?.records[member.recordId] : undefined;
 }
+export const lastTestOf = (member: Member) => (member.kind === "group" && reported.value.get(member.name)?.tested) || recordOf(member)?.history.at(-1);
 export const recordOf = (member: Member) => nodeOf(member) ?? groupsByName.value.get(member.name);
 
 export const currentOf = ({ name }: Pick<Group, "name">) => chosen.value.get(name)?.node ?? reported.value.get(name)?.now ?? undefined;

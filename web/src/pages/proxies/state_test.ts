@@ -245,6 +245,20 @@ test("the nodes that are sorted by delay keep their places until their whole gro
     list.fastestFirst.value = false;
 });
 
+test("what the core has measured since it told the list is shown of the nodes in view", async () => {
+    const [a1, b1] = groupNamed("Main").members;
+    const known = delays.delayOf(a1!);
+    answers.get_latest_delays = () => [{ time: long_ago, delay: 98 }, { time: "2090-01-01T00:00:00Z", delay: 99 }];
+    const forget = [a1!, b1!].map(delays.followDelay);
+    const leave = effect(() => void delays.delayOf(b1!));
+    await settled();
+    const shown = [a1!, b1!].map(delays.delayOf);
+    leave();
+    forget.forEach((end) => end());
+    assert.deepEqual(shown, [known, 99]);
+    assert.ok(delays.isListUntested.value);
+});
+
 test("it is known that all traffic leaves directly: without rules and groups, or by the choice for everything", async () => {
     const leave = effect(() => void proxies.connectsDirectly.value);
     const leavesDirectly = async (mode: string, now: object[], rest?: string) => {
