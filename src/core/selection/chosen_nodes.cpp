@@ -127,8 +127,9 @@ Result<> ChosenNodes::save_chosen_node(Wait const& wait, std::string const& grou
 }
 
 Result<> ChosenNodes::keep_used_nodes(Wait const& wait) {
-    auto const groups = TRY(needs_.core.get_groups(wait));
     if (TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
+            if (told_for_ != current_load()) return false;  // the core may have another profile's groups
+            auto const groups = TRY(needs_.core.get_groups(wait));
             auto* item = profiles.edit_item(told_for_.profile);
             bool has_changed = false;
             for (auto const& [name, _, used, is_direct] : find_lost(groups)) {
