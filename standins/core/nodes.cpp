@@ -107,8 +107,8 @@ void Nodes::add_node(Value const& config) {
 }
 
 // The core also shows what the configuration lists itself as providers.
-void Nodes::add_compatible_provider(std::string const& name, List const& members,
-                                    std::string const& test_url, std::filesystem::path const& folder) {
+void Nodes::add_compatible_provider(std::string const& name, List const& members, std::string const& test_url,
+                                    std::filesystem::path const& folder) {
     if (members.empty()) return;
     Provider provider{name, ProviderFile(Mapping{{"type", "compatible"}}, folder), test_url, {}};
     for (auto const& member : members) {

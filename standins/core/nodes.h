@@ -80,8 +80,8 @@ private:
     };
 
     void add_node(Value const& config);
-    void add_compatible_provider(std::string const& name, List const& members,
-                                 std::string const& test_url, std::filesystem::path const& folder);
+    void add_compatible_provider(std::string const& name, List const& members, std::string const& test_url,
+                                 std::filesystem::path const& folder);
     // One bad node refuses the whole list, and the earlier one stays.
     Result<> fill(Provider& provider) const;
     void add_provided(std::vector<std::pair<Text, std::string>>& records) const;
