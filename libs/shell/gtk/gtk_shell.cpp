@@ -37,7 +37,6 @@ void use_icon(std::string const& png) {
     g_object_unref(loader);
 }
 
-// Some of the toolkit's dialogs run a loop of their own inside ours, which can't end before it.
 void dismiss_dialogs() {
     auto* windows = gtk_window_list_toplevels();
     for (auto* at = windows; at; at = at->next) g_object_ref(at->data);
@@ -158,7 +157,7 @@ void GtkShell::end(int code) {
     if (exit_code_) return;
     exit_code_ = code;
     g_main_loop_quit(loop_);
-    dismiss_dialogs();
+    dismiss_dialogs();  // some run a loop of their own inside ours, which can't end before it
 }
 
 void GtkShell::exit(int code) {
@@ -212,6 +211,7 @@ void GtkShell::tell_later(std::move_only_function<void(ShellEvents&)> what) {
 Result<Window*> GtkShell::create_window(WindowSettings settings) {
     auto label = settings.label;
     if (windows_.contains(label)) return fail("a window labelled \"{}\" exists already", label);
+    dismiss_dialogs();  // one that has outlived the last window would keep the user's clicks from this one
     desktop_.use_theme(settings.theme);
     auto window = std::make_unique<PageWindow>(*this, std::move(settings));
     return windows_.emplace(label, std::move(window)).first->second.get();

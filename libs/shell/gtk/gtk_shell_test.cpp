@@ -181,6 +181,19 @@ TEST_F(PageTest, IsGivenUpIfItsProcessCantStartAndTriedAgainWhenTheWindowIsShown
     EXPECT_EQ(failures, 2);
 }
 
+TEST_F(PageTest, OpensWithoutAQuestionInFrontOfIt) {
+    commands_["open"] = [&](PageCall& call) {
+        bool is_gone = false;
+        shell_->desktop().ask({.text = "?"}, [&](auto&&) { is_gone = true; });
+        EXPECT_TRUE(shell_->create_window({.label = "next"}).ok());
+        EXPECT_TRUE(is_gone);
+        call.answer.resolve({});
+    };
+    run(R"(
+        const { call } = window.__TOLMO_SHELL__;
+        if (window.early) call("open", {}).then(() => call("done", true)))");
+}
+
 TEST_F(PageTest, GoesOnAfterARequestForAWindowThatIsGone) {
     commands_["draw"] = [](PageCall& call) {
         auto* const display = gdk_x11_get_default_xdisplay();
