@@ -1073,6 +1073,7 @@ rules: ["MATCH,Main"]
 }
 
 TEST_F(CoreLife, NodesAreTestedOnceThereIsANetwork) {
+    NEEDS_OWN_MACHINE;
     home.write("profiles/L1.yaml", R"(
 proxies: [{name: a, type: socks5, server: a, port: 1}, {name: b, type: socks5, server: a, port: 1}]
 proxy-groups:
