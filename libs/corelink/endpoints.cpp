@@ -77,10 +77,6 @@ constexpr Endpoint table[] = {
      .request = "GET /providers/proxies/{providerName}/healthcheck",
      .doing = "healthcheck proxy provider[{providerName}]",
      .limit = 60s},
-    {.command = "get_node_in_provider",
-     .request = "GET /providers/proxies/{providerName}/{proxyName}",
-     .for_page = web_form<Proxy>,
-     .doing = "get node[{proxyName}]"},
     {.command = "healthcheck_node_in_provider",
      .request =
          "GET /providers/proxies/{providerName}/{proxyName}/healthcheck?url={testUrl}&timeout={timeout}",

@@ -261,7 +261,10 @@ Result<ProxyProvider> Mihomo::get_proxy_provider_by_name(std::string_view name, 
 }
 Result<Proxy> Mihomo::get_node_in_provider(std::string_view provider, std::string_view node,
                                            Wait const& wait) const {
-    return ask_for<Proxy>("get_node_in_provider", {{"providerName", provider}, {"proxyName", node}}, wait);
+    auto request = endpoint("get_proxy_by_name");  // this one is no command of the page
+    request.request = "GET /providers/proxies/{providerName}/{proxyName}";
+    auto const answer = TRY(ask(request, {{"providerName", provider}, {"proxyName", node}}, wait));
+    return read_json<Proxy>(answer).context("error decoding response body");
 }
 Result<RuleProviders> Mihomo::get_rule_providers(Wait const& wait) const {
     return ask_for<RuleProviders>("get_rule_providers", {}, wait);

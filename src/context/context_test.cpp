@@ -14,7 +14,7 @@ constexpr CallOrigin main_page{"main", "main", true};
 
 TEST(CommandGrants, ListEveryCommandAndGrant) {
     auto table = command_grants(core_api_permissions());
-    EXPECT_THAT(table.allowed, SizeIs(234));
+    EXPECT_THAT(table.allowed, SizeIs(233));
     std::size_t grants = 0, views = 0;
     std::set<std::string> plugins;
     for (auto const& [command, list] : table.allowed) {
@@ -22,8 +22,8 @@ TEST(CommandGrants, ListEveryCommandAndGrant) {
         views += std::ranges::count(list, true, &CommandGrant::main_view);
         plugins.insert(command.substr(0, command.find('|')));
     }
-    EXPECT_EQ(grants, 331u);
-    EXPECT_EQ(views, 90u);
+    EXPECT_EQ(grants, 330u);
+    EXPECT_EQ(views, 89u);
     EXPECT_THAT(plugins, SizeIs(20));
 }
 
@@ -74,8 +74,8 @@ TEST(CommandGrants, NameTheirScopes) {
 
 TEST(CorePermissions, AllowAndDenyEachCommand) {
     auto manifest = core_api_permissions();
-    EXPECT_THAT(manifest.default_set, SizeIs(40));
-    EXPECT_THAT(manifest.permissions, SizeIs(80));
+    EXPECT_THAT(manifest.default_set, SizeIs(39));
+    EXPECT_THAT(manifest.permissions, SizeIs(78));
     EXPECT_EQ(manifest.default_set.front(), "allow-update-controller");
     EXPECT_EQ(manifest.permissions.rbegin()->first, "deny-ws-traffic");
     EXPECT_THAT(manifest.permissions.at("deny-get-proxies").denied, ::testing::ElementsAre("get_proxies"));

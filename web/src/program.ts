@@ -24,7 +24,6 @@ export interface Commands {
     "plugin:mihomo|get_connections"(): CoreConnections;
     "plugin:mihomo|get_group_by_name"(args: { groupName: string }): CoreProxy;
     "plugin:mihomo|get_groups"(): CoreGroups;
-    "plugin:mihomo|get_node_in_provider"(args: { providerName: string; proxyName: string }): CoreProxy;
     "plugin:mihomo|get_proxies"(): CoreProxies;
     "plugin:mihomo|get_proxy_by_name"(args: { proxyName: string }): CoreProxy;
     "plugin:mihomo|get_proxy_provider_by_name"(args: { providerName: string }): CoreProxyProvider;
