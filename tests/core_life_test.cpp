@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <random>
+#include <set>
 
 #include <fcntl.h>
 #include <sys/mount.h>
@@ -1077,18 +1078,17 @@ TEST_F(CoreLife, NodesAreTestedOnceThereIsANetwork) {
     home.write("profiles/L1.yaml", R"(
 proxies: [{name: a, type: socks5, server: a, port: 1}, {name: b, type: socks5, server: a, port: 1}]
 proxy-groups:
-- {name: Main, type: select, proxies: [Used, Same nodes, Others]}
-- {name: Used, type: url-test, proxies: [a, b], url: "http://test.example/"}
-- {name: Same nodes, type: fallback, proxies: [b], url: "http://test.example/"}
-- {name: Others, type: fallback, proxies: [b], url: "http://other.example/"}
+- {name: Main, type: select, proxies: [Fast, First]}
+- {name: Fast, type: url-test, proxies: [a, b], url: "http://test.example/"}
+- {name: First, type: fallback, proxies: [b], url: "http://other.example/"}
 rules: ["MATCH,Main"]
 )");
     start();
     auto const tested = [&] {
-        std::string lists;
+        std::multiset<std::string> lists;
         for (auto const& request : core_journal(home.path(), "request"))
             if (auto const target = request["target"].text()->view(); target.ends_with("/healthcheck"))
-                lists += std::string(target) + "\n";
+                lists.emplace(target);
         return lists;
     };
     sh("/", R"(
@@ -1096,8 +1096,9 @@ rules: ["MATCH,Main"]
         ip link set wlan0 up arp off
         ip addr add 10.9.0.1/24 dev wlan0
         ip route add default dev wlan0)");
-    auto const expected = "/providers/proxies/Used/healthcheck\n/providers/proxies/Others/healthcheck\n";
-    EXPECT_TRUE(eventually([&] { return tested() == expected; })) << tested();
+    std::multiset<std::string> const expected{"/providers/proxies/Fast/healthcheck",
+                                              "/providers/proxies/First/healthcheck"};
+    EXPECT_TRUE(eventually([&] { return tested() == expected; })) << testing::PrintToString(tested());
     sh("/", "ip route delete default; sleep 0.5; ip route add default dev wlan0");
     std::this_thread::sleep_for(2s);
     EXPECT_EQ(tested(), expected) << "all nodes answer";

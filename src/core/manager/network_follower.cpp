@@ -8,7 +8,6 @@
 #include "config/config.h"
 #include "core/manager/changes.h"
 #include "core/manager/core_manager.h"
-#include "core/selection/empty_groups.h"
 #include "core/selection/open_connections.h"
 #include "corelink/mihomo.h"
 #include "data/core_boolean.h"
@@ -32,14 +31,18 @@ bool has_answering_node(Proxy const& group, corelink::Proxies const& nodes) {
     });
 }
 
-// The core tests the nodes of a list together. Each group that names nodes itself counts as a list, too.
-std::vector<Text> lists_of(std::vector<Proxy> const& groups, corelink::Proxies const& nodes) {
+// The lists from which groups choose by themselves and have no node that answers. The core tests the nodes of a list together.
+// Each group that names nodes itself counts as a list, too.
+std::vector<Text> dead_lists(corelink::Proxies const& nodes) {
     std::set<Text> lists;
-    for (auto const& group : groups)
+    for (auto const& [_, group] : nodes.proxies) {
+        if (!group.all || group.type == corelink::ProxyType::Selector || has_answering_node(group, nodes))
+            continue;
         for (auto const& member : *group.all) {
             auto const* node = nodes.proxies.find(member);
             lists.insert(node && !node->provider_name.empty() ? node->provider_name : group.name);
         }
+    }
     return {lists.begin(), lists.end()};
 }
 
@@ -48,7 +51,7 @@ std::vector<Text> lists_of(std::vector<Proxy> const& groups, corelink::Proxies c
 NetworkFollower::NetworkFollower(Needs needs)
     : needs_(needs),
       name_servers_(std::bind_front(&NetworkFollower::follow_name_servers, this)),
-      tests_("node-tests", std::bind_front(&NetworkFollower::test_dead_groups, this),
+      tests_("node-tests", std::bind_front(&NetworkFollower::test_dead_lists, this),
              [] { log_error(LogCategory::Core, "testing the nodes panicked"); }),
       moves_(std::bind_front(&NetworkFollower::follow_move, this)) {}
 
@@ -61,31 +64,14 @@ void NetworkFollower::follow_move(NetworkMove move, Wait const& wait) {
     needs_.connections.end(OpenConnections::TunUdp);
 }
 
-// Name servers can come later than the network, an IPv6 address can't be used at first, and the user may have to log in. So the
-// groups in use are tested until a node answers, and the others once after that: often they have the same nodes.
-void NetworkFollower::test_dead_groups(Wait const& wait) const {
-    auto const& config = needs_.config;
-    auto const began = Clock::now();
-    Wait const limit(wait, 2min);
-    bool are_in_use = true;
-    for (Duration pause = 500ms; are_in_use && sleep_for(pause, limit);
-         pause = std::max<Duration>(500ms, (Clock::now() - began) / 3)) {
+// Name servers can come later than the network, and an IPv6 address can't be used at first, so this goes on for some seconds.
+void NetworkFollower::test_dead_lists(Wait const& wait) const {
+    for (Wait const limit(wait, 10s); sleep_for(500ms, limit);) {
         if (!needs_.core.has_loaded(wait).value_or(false)) continue;
         auto const nodes = needs_.core.get_proxies(wait);
         if (!nodes) continue;
-        corelink::Groups groups;
-        for (auto const& [_, node] : nodes->proxies)
-            if (node.all) groups.proxies.push_back(node);
-        auto const used = groups_in_use(groups, config.runtime.latest()->config.value_or(Mapping()),
-                                        config.core_config.latest()->get_mode().value_or("rule").view());
-        std::erase_if(groups.proxies, [&](Proxy const& group) {
-            return group.type == corelink::ProxyType::Selector || has_answering_node(group, *nodes);
-        });
-        auto const others = std::ranges::partition(
-            groups.proxies, [&](Proxy const& group) { return used.contains(group.name); });
-        are_in_use = others.begin() != groups.proxies.begin();
-        if (are_in_use) groups.proxies.erase(others.begin(), others.end());
-        auto lists = lists_of(groups.proxies, *nodes);
+        auto lists = dead_lists(*nodes);
+        if (lists.empty()) return;
         for_each_in_parallel(needs_.pool, lists, [&](Text const& list) {
             // The core goes on with its tests when nobody waits for them.
             (void)needs_.core

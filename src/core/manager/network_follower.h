@@ -38,7 +38,7 @@ public:
 private:
     void follow_name_servers(Wait const& wait);
     void follow_move(NetworkMove move, Wait const& wait);
-    void test_dead_groups(Wait const& wait) const;
+    void test_dead_lists(Wait const& wait) const;
     CoreUpdate update_for_name_servers() const;
 
     Needs const needs_;
