@@ -39,8 +39,6 @@ void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node) {
     auto& profile = config.edit_or_add("profile").edit_untagged();
     if (!profile.mapping()) profile = Mapping();
     profile.mapping()->set("store-selected", false);
-    // Programs go on with the addresses that the core before this one has made up for names.
-    if (!profile.mapping()->contains("store-fake-ip")) profile.mapping()->set("store-fake-ip", true);
 
     auto global = make_global(config, chosen_node);
     auto* const groups = config.edit("proxy-groups");

@@ -18,7 +18,7 @@ Mapping written(std::string_view yaml, std::map<std::string_view, Text> const& c
 
 TEST(ChosenNodes, AreWhatTheGroupsBeginWith) {
     auto const config = written(R"(
-profile: {store-selected: true, store-fake-ip: false}
+profile: {store-selected: true, store-fake-ip: true}
 proxy-groups:
 - {name: Main, type: select, proxies: [a, b], default-selected: a}
 - {name: Rest, type: select, proxies: [a, b], default-selected: b}
@@ -34,10 +34,8 @@ proxy-groups:
     EXPECT_TRUE((*groups.list())[2]["default-selected"].is_null());
     EXPECT_EQ((*groups.list())[3]["default-selected"], Value("b")) << "the core would use the first";
     EXPECT_EQ((*groups.list())[4]["default-selected"], Value("gone")) << "the provider may have it";
-    EXPECT_EQ(config["profile"], Value(Mapping{{"store-selected", false}, {"store-fake-ip", false}}));
-    EXPECT_EQ(written("{}", {})["profile"],
-              Value(Mapping{{"store-selected", false}, {"store-fake-ip", true}}))
-        << "the core's defaults are the opposite";
+    EXPECT_EQ(config["profile"], Value(Mapping{{"store-selected", false}, {"store-fake-ip", true}}));
+    EXPECT_EQ(written("{}", {})["profile"]["store-selected"], Value(false)) << "the core's default is true";
 }
 
 TEST(ChosenNodes, HoldForTheGlobalModeToo) {

@@ -48,10 +48,18 @@ std::set<std::string> top_level_keys(Mapping const& config) {
 // if the program waits for the server's first word. After the third one it lets that address be.
 void let_rules_by_name_count(Mapping& config) {
     if (config.contains("sniffer")) return;
+    // Programs remember the addresses that an earlier core has made up for names. By itself, the core refuses those at once, but
+    // one whose name it has read it would dial.
+    List made_up;
+    for (auto key : {"fake-ip-range", "fake-ip-range6"})
+        if (auto const* range = config["dns"].untagged()[key].untagged().text();
+            range && IpPrefix::parse(*range))
+            made_up.append(*range);
     config.set("sniffer",
                Mapping{{"enable", true},
                        {"parse-pure-ip", true},
                        {"override-destination", false},
+                       {"skip-dst-address", std::move(made_up)},
                        {"sniff", Mapping{{"TLS", Mapping()}, {"HTTP", Mapping()}, {"QUIC", Mapping()}}}});
 }
 

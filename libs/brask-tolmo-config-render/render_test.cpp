@@ -295,7 +295,9 @@ TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
     RenderInputs inputs;
     inputs.enable_tun_mode = true;
     inputs.base_config = from_yaml("{ipv6: false, tun: {stack: gvisor, strict-route: false}}");
-    inputs.profile.config = from_yaml("{tun: {device: a name, mtu: 9000}, dns: {enhanced-mode: redir-host}}");
+    inputs.profile.config = from_yaml(
+        "{tun: {device: a name, mtu: 9000}, dns: {enhanced-mode: redir-host, fake-ip-range: 198.20.0.1/16, "
+        "fake-ip-range6: ''}}");
     inputs.profile.global_merge = merge_item("m", "{dns: {enable: false}, tun: {dns-hijack: [8.8.8.8]}}");
     auto const result = render_config(inputs, Wait());
     EXPECT_THAT(result.left_out_keys,
@@ -304,6 +306,7 @@ TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
     EXPECT_EQ(result.config["tun"],
               from_yaml("{enable: true, stack: gvisor, mtu: 9000, strict-route: true}"));
     EXPECT_EQ(result.config["sniffer"]["enable"], Value(true));
+    EXPECT_EQ(result.config["sniffer"]["skip-dst-address"], Value(List::of("198.20.0.1/16")));
 
     inputs.enable_tun_mode = false;
     auto const without_tun = render_config(inputs, Wait());
