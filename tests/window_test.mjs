@@ -81,18 +81,21 @@ test("from an empty home to a request that is seen in Connections and Logs", asy
     assert.ok(!await window.run(() => document.body.innerHTML.includes("token")), "the subscription's password shows");
 });
 
-test("a connection stays below the pointer when another comes, and its node is copied as one text", async () => {
+test("a connection stays below the pointer when another comes and when all end, and its node is copied as one text", async () => {
     const connect = (host) => execFile("curl", ["-s", "--noproxy", "", "-x", "http://127.0.0.1:7897", `http://${host}:${site.split(":")[1]}/slow`]);
     await visit("Connections");
-    connect("127.0.0.1");
+    const first = connect("127.0.0.1");
     await window.sees("127.0.0.1", ".virtual-list");
     await window.pointAt(await window.run(() => document.querySelector(".virtual-list [role=row]")));
-    connect("localhost");
+    const second = connect("localhost");
     await window.sees("localhost", ".virtual-list"); // the newest comes first, but for this
     assert.match(await window.run(() => document.querySelector(".virtual-list [role=row]").textContent), /^127/);
     await window.run(() => getSelection().selectAllChildren(document.querySelector(".virtual-list .cut-name")));
     assert.equal(await window.run(() => String(getSelection())), "HK 01 ‹ Main");
-    await window.click("Close all connections");
+    first.kill();
+    second.kill();
+    await window.sees("Connections: 0");
+    assert.match(await window.run(() => document.querySelector(".virtual-list").textContent), /^127/);
 });
 
 test("the status follows the desktop when another program changes its proxy, and says if all goes directly", async () => {

@@ -1,9 +1,11 @@
 // A table on a VirtualList. It drops the columns that don't fit, and shows `empty` while it has no rows.
 // The caller sorts, by the `order` that a click on a heading sets.
 import type { Signal } from "@preact/signals";
-import type { ComponentChildren } from "preact";
+import type { ComponentChildren, RefObject } from "preact";
 import { useRef } from "preact/hooks";
 import { t, type TextName } from "../texts.ts";
+import { pointerRests } from "./docked.tsx";
+import { type HeldRows, holdRows } from "./held_rows.ts";
 import { Icon } from "./icon.tsx";
 import { useSize } from "./layout.tsx";
 import { type ListProps, VirtualList } from "./virtual_list.tsx";
@@ -37,15 +39,42 @@ function fitting<C extends Column<never>>(columns: readonly C[], width: number):
 const templateOf = (columns: readonly Column<never>[], width: number) => columns.map((column) =>
     !fits(columns, width) ? `minmax(0, ${column.width}fr)` : column.grows ? `minmax(${column.width}px, ${column.grows}fr)` : `${column.width}px`).join(" ");
 
-interface Props<T, Name extends TextName> extends Omit<ListProps<T>, "children" | "rowHeight"> {
+interface Rows<T> extends Omit<ListProps<T>, "children" | "rowHeight"> {
+    isSteady?: boolean; // for rows that come, go and move by themselves: none leaves its place below the pointer
+}
+
+interface Props<T, Name extends TextName> extends Rows<T> {
     columns: readonly Column<T, Name>[];
     order?: Signal<Order<Name>>;
     empty: ComponentChildren;
 }
 
-// By itself, WebKit also copies the line breaks between the pieces of a CutName.
+const rowHeight = 30;
+
+// While the pointer moves over the list, the user aims at one of the rows in view, and all of these keep their places.
+// Once it rests, only the one below it does.
+function useHeldRows<T>(place: RefObject<HTMLElement | null>, { items, keyOf, resetOn, isSteady }: Rows<T>): HeldRows<T> {
+    const last = useRef({ items, resetOn, held: holdRows(items, items, 0, 0, keyOf) });
+    if (items !== last.current.items) {
+        const pointedAt = isSteady && resetOn === last.current.resetOn ? place.current?.querySelector(".virtual-list [role=row]:hover") : null;
+        let [first, end] = [0, 0];
+        if (pointedAt && pointerRests()) {
+            end = Number(pointedAt.getAttribute("aria-rowindex"));
+            first = end - 1;
+        } else if (pointedAt) {
+            const { scrollTop, clientHeight } = pointedAt.closest(".virtual-list")!;
+            [first, end] = [Math.floor(scrollTop / rowHeight), Math.ceil((scrollTop + clientHeight) / rowHeight)];
+        }
+        last.current = { items, resetOn, held: holdRows(last.current.held.rows, items, first, end, keyOf) };
+    }
+    return last.current.held;
+}
+
+// By itself, WebKit also copies and drags the line breaks between the pieces of a CutName.
+const hand = (to: DataTransfer | null) => to!.setData("text/plain", String(getSelection()).replace(/\n+$/, "")); // a triple click marks up to the next line
+
 function copyAsMarked(event: ClipboardEvent) {
-    event.clipboardData!.setData("text/plain", String(getSelection()).replace(/\n+$/, "")); // a triple click marks up to the next line
+    hand(event.clipboardData);
     event.preventDefault();
 }
 
@@ -53,14 +82,13 @@ export function Table<T, Name extends TextName>({ columns, order, empty, ...list
     const place = useRef<HTMLDivElement>(null);
     const { width } = useSize(place);
     const shown = fitting(columns, width);
+    const { rows, ended } = useHeldRows(place, list);
+    const row = (item: T) => shown.map(({ name, numeric, cell }) =>
+        <div key={name} role="gridcell" data-numeric={numeric} data-ended={ended.has(item) || undefined}>{cell(item)}</div>);
     return (
-        <div class="table panel fill" ref={place} onCopy={copyAsMarked} style={{ "--columns": templateOf(shown, width) }}>
+        <div class="table panel fill" ref={place} onCopy={copyAsMarked} onDragStart={({ dataTransfer }) => hand(dataTransfer)} style={{ "--columns": templateOf(shown, width) }}>
             <div class="table-head" role="row">{shown.map((column) => <Heading key={column.name} column={column} order={order} />)}</div>
-            {list.items.length === 0 ? empty : (
-                <VirtualList {...list} rowHeight={30}>
-                    {(item) => shown.map(({ name, numeric, cell }) => <div key={name} role="gridcell" data-numeric={numeric}>{cell(item)}</div>)}
-                </VirtualList>
-            )}
+            {rows.length === 0 ? empty : <VirtualList {...list} items={rows} rowHeight={rowHeight}>{row}</VirtualList>}
         </div>
     );
 }

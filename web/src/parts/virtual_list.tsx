@@ -10,8 +10,6 @@
 import { useSignal } from "@preact/signals";
 import type { ComponentChildren, RefObject } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
-import { pointerRests } from "./docked.tsx";
-import { type HeldRows, holdRows } from "./held_rows.ts";
 import { useSize } from "./layout.tsx";
 import "./virtual_list.css";
 
@@ -28,7 +26,6 @@ export interface ListProps<T> {
     headingOf?(item: T): T; // the heading of the uppermost row stays in view; a heading is its own heading
     resetOn?: unknown; // when this changes, the list begins at its top again
     followsEnd?: boolean; // shows new rows at its end, until the user scrolls up
-    isSteady?: boolean; // for rows that come, go and move by themselves: none leaves its place below the pointer
     control?: RefObject<ListControl | null>;
     children(item: T): ComponentChildren;
 }
@@ -37,25 +34,6 @@ const spare = 4; // rows above and below the view, so that a quick scroll meets 
 const clamp = (index: number, count: number) => Math.max(0, Math.min(count - 1, index));
 
 type View = RefObject<HTMLDivElement | null>;
-
-// While the pointer moves over the list, the user aims at one of the rows in view, and all of these keep their places.
-// Once it rests, only the one below it does.
-function useHeldRows<T>(view: View, { items, rowHeight, keyOf, resetOn, isSteady }: ListProps<T>): HeldRows<T> {
-    const last = useRef({ items, resetOn, held: holdRows(items, items, 0, 0, keyOf) });
-    if (items !== last.current.items) {
-        const pointedAt = isSteady && resetOn === last.current.resetOn ? view.current?.querySelector("[role=row]:hover") : null;
-        let [first, end] = [0, 0];
-        if (pointedAt && pointerRests()) {
-            end = Number(pointedAt.getAttribute("aria-rowindex"));
-            first = end - 1;
-        } else if (pointedAt) {
-            const { scrollTop, clientHeight } = view.current!;
-            [first, end] = [Math.floor(scrollTop / rowHeight), Math.ceil((scrollTop + clientHeight) / rowHeight)];
-        }
-        last.current = { items, resetOn, held: holdRows(last.current.held.rows, items, first, end, keyOf) };
-    }
-    return last.current.held;
-}
 
 // Where the list is scrolled to.
 function useScrolling<T>(view: View, { items, rowHeight, keyOf, resetOn, followsEnd, control }: ListProps<T>) {
@@ -170,11 +148,9 @@ function rowsToShow<T>({ items, rowHeight, headingOf }: ListProps<T>, { top, hei
     return { heading, shown: [...shown].filter((index) => index >= 0 && index < items.length).sort((a, b) => a - b) };
 }
 
-export function VirtualList<T>(given: ListProps<T>) {
+export function VirtualList<T>(props: ListProps<T>) {
+    const { items, rowHeight, keyOf, label, onOpen, children } = props;
     const view = useRef<HTMLDivElement>(null);
-    const { rows: items, ended } = useHeldRows(view, given);
-    const props = { ...given, items };
-    const { rowHeight, keyOf, label, onOpen, children } = props;
     const scrolling = useScrolling(view, props);
     const active = useActiveRow(view, props);
     const { heading, shown } = rowsToShow(props, scrolling, active.index);
@@ -197,7 +173,7 @@ export function VirtualList<T>(given: ListProps<T>) {
             <div style={{ height: `${items.length * rowHeight}px` }}>
                 {shown.map((index) => (
                     <div key={keyOf(items[index]!)} role="row" aria-rowindex={index + 1}
-                        aria-selected={index === active.index} data-heading={index === heading || undefined} data-ended={ended.has(items[index]!) || undefined} onClick={(click) => onClick(click, index)}
+                        aria-selected={index === active.index} data-heading={index === heading || undefined} onClick={(click) => onClick(click, index)}
                         style={{ height: `${rowHeight}px`, top: index === heading ? 0 : `${index * rowHeight}px` }}>
                         {children(items[index]!)}
                     </div>
