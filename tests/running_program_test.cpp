@@ -166,8 +166,11 @@ proxy-groups: [{name: Main, type: select, proxies: [Own, X], use: [P2, P1]}]
     EXPECT_EQ(delays[0], 0);
     EXPECT_EQ(delays[1], 0) << "the group uses the first node";
     EXPECT_GT(delays[2], 0);
-    auto const latest = program.call("get_latest_delays", {{"nodes", nodes}});
-    EXPECT_EQ((*latest.list())[0]["delay"], Value(0));
+    Value const known = List::of(Mapping{{"name", "Gone"}}, Mapping{{"name", "Own"}},
+                                 Mapping{{"name", "Same"}, {"providerName", "P1"}});
+    auto const latest = program.call("get_latest_delays", {{"nodes", known}});
+    EXPECT_EQ((*latest.list())[0], Value());
+    EXPECT_EQ((*latest.list())[1]["delay"], Value(0));
     EXPECT_EQ((*latest.list())[2]["delay"], Value(delays[2]));
 }
 

@@ -127,8 +127,9 @@ Result<std::vector<std::optional<corelink::DelayHistory>>> NodeTests::get_latest
         auto const provider = provider_of(node);
         auto const known = provider ? core_.get_node_in_provider(*provider, node.name, wait)
                                     : core_.get_proxy_by_name(node.name, wait);
-        if (!known && (wait.ended() || fault_of(known.failure())))
-            return known.failure();  // it says nothing at all
+        // A node that is gone is refused, which is a fault without a kind.
+        if (!known && (wait.ended() || fault_of(known.failure()).value_or(Fault()).kind))
+            return known.failure();
         bool const is_tested = known && !known->history.empty();
         delays.push_back(is_tested ? std::optional(known->history.back()) : std::nullopt);
     }
