@@ -49,7 +49,8 @@ std::set<std::string> top_level_keys(Mapping const& config) {
 void let_rules_by_name_count(Mapping& config) {
     if (config.contains("sniffer")) return;
     // Programs remember the addresses that an earlier core has made up for names. By itself, the core refuses those at once, but
-    // one whose name it has read it would dial.
+    // one whose name it has read it would dial. With "store-fake-ip" it would know them, but make each new name wait for 20 ms, and
+    // forget all at the first reload.
     List made_up;
     for (auto key : {"fake-ip-range", "fake-ip-range6"})
         if (auto const* range = config["dns"].untagged()[key].untagged().text();
