@@ -121,6 +121,9 @@ async function closeWindow() {
     await until(() => !windowNamed());
 }
 
+const screen = () => readFileSync(join(HOME, "Xvfb_screen0"));
+const showsMark = () => until(() => screen().includes(Buffer.from([0x03, 0xfe, 0x01]))); // of #01fe03, which nothing else has
+
 // Another program's window, which prints the keys that it gets.
 async function otherWindow() {
     const other = launch("stdbuf", ["-oL", "xev", "-name", "Other", "-event", "keyboard"]);
@@ -313,6 +316,21 @@ scenario("lightweight mode leaves no web process, and its rounds leave nothing b
     assert.doesNotMatch(readFileSync(`/proc/${program.pid}/maps`, "utf8"), /libEGL_mesa/);
 });
 
+scenario("the window isn't empty after the page's process has ended behind it", async () => {
+    startPanel();
+    const home = newHome({ settings: { theme_setting: { css_injection: "nav { background: #01fe03 !important }" } } });
+    home.start();
+    await findTray();
+    await showsMark();
+    await sleep(1000); // WebKitGTK itself crashes if a process ends sooner
+    await closeWindow();
+    const [page] = processesNamed(/ WebKitWebProces/);
+    process.kill(parseInt(page), "SIGKILL");
+    await until(() => processesNamed(/ WebKitWebProces/).length === 0);
+    assert.equal(await home.start().ended(), 0);
+    await showsMark();
+});
+
 scenario("once an update has replaced WebKitGTK, a new start opens the window", async () => {
     const library = run("ldconfig", "-p").match(/\S+\/libjavascriptcoregtk-4.1.so.0$/m)[0];
     const folder = mkdtempSync(join(HOME, "libraries-"));
@@ -447,7 +465,6 @@ scenario("with the input method XIM the window goes on showing what is typed, an
         xdotool(`mousemove --window ${windowNamed()} ${x} ${y} sleep .5 click 1 sleep 1`);
         return (await inPage(`return document.activeElement === ${address}`)) === true;
     });
-    const screen = () => readFileSync(join(HOME, "Xvfb_screen0"));
     const before = screen();
     xdotool("type abc");
     await until(async () => (await inPage(`return ${address}.value`)) === "abc");
@@ -458,7 +475,7 @@ scenario("with the input method XIM the window goes on showing what is typed, an
     const mark = '<p style="position: fixed; inset: 2px auto auto 99px; width: 9px; height: 9px; background: #01fe03">';
     await inPage("document.body.insertAdjacentHTML('beforeend', arguments[0])", mark);
     const begun = Date.now();
-    await until(() => screen().includes(Buffer.from([0x03, 0xfe, 0x01])));
+    await showsMark();
     assert.ok(Date.now() - begun < 5_000, "it showed only once an announcement had ended");
     await begin("exit_app", {}).catch(() => {});
     await until(() => processesNamed(/ brask-tolmo$/).length === 0);

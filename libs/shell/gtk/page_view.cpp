@@ -177,8 +177,11 @@ void PageView::revive() {
     }
     died_ = false;
     loaded_.reset();
+    // A page that has been shown is reloaded: given just its address, WebKit may draw nothing. Any other can't be reloaded.
+    if (webkit_back_forward_list_get_current_item(webkit_web_view_get_back_forward_list(view_)))
+        return webkit_web_view_reload(view_);
     std::string const address = webkit_web_view_get_uri(view_);
-    webkit_web_view_load_uri(view_, address.c_str());  // a reload would forget one that has never been shown
+    webkit_web_view_load_uri(view_, address.c_str());
 }
 
 // Only our own pages are shown here. A link to anywhere else opens in the desktop's browser, if a
