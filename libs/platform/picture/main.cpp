@@ -7,8 +7,10 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 #include <gdk-pixbuf/gdk-pixbuf.h>
+#include <link.h>
 #include <sys/prctl.h>
 
 #include "confine/confine.h"
@@ -34,6 +36,14 @@ void fit(GdkPixbufLoader* loader, int width, int height, Sides* sides) {
     gdk_pixbuf_loader_set_size(loader, scaled(width), scaled(height));
 }
 
+// Newer versions of gdk-pixbuf have glycin decode each picture, which starts a process in a sandbox of its own.
+bool uses_glycin() {
+    auto const is_glycin = [](dl_phdr_info* library, std::size_t, void*) -> int {
+        return std::strstr(library->dlpi_name, "/libglycin") != nullptr;
+    };
+    return dl_iterate_phdr(is_glycin, nullptr) != 0;
+}
+
 gboolean write(char const* bytes, gsize size, GError**, gpointer) {
     return std::fwrite(bytes, 1, size, stdout) == size;
 }
@@ -50,7 +60,7 @@ int main(int count, char** arguments) {
     if (!loader) return fail(error);
     constexpr char const* fonts[] = {"/usr", "/etc/fonts",
                                      "/var/cache/fontconfig"};  // for the letters in an SVG
-    if (!tolmo::confine(fonts)) return 3;
+    if (!uses_glycin() && !tolmo::confine(fonts)) return 3;
     g_signal_connect(loader, "size-prepared", G_CALLBACK(fit), &sides);
     std::array<unsigned char, 1 << 16> part;
     while (auto const size = std::fread(part.data(), 1, part.size(), stdin))
