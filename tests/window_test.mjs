@@ -81,7 +81,7 @@ test("from an empty home to a request that is seen in Connections and Logs", asy
     assert.ok(!await window.run(() => document.body.innerHTML.includes("token")), "the subscription's password shows");
 });
 
-test("a connection stays below the pointer when another comes and when all end, and its node is copied as one text", async () => {
+test("a connection stays below the pointer when another comes and when all end, and its marked node until the next click", async () => {
     const connect = (host) => execFile("curl", ["-s", "--noproxy", "", "-x", "http://127.0.0.1:7897", `http://${host}:${site.split(":")[1]}/slow`]);
     await visit("Connections");
     const first = connect("127.0.0.1");
@@ -90,10 +90,16 @@ test("a connection stays below the pointer when another comes and when all end, 
     const second = connect("localhost");
     await window.sees("localhost", ".virtual-list"); // the newest comes first, but for this
     assert.match(await window.run(() => document.querySelector(".virtual-list [role=row]").textContent), /^127/);
-    await window.run(() => getSelection().selectAllChildren(document.querySelector(".virtual-list .cut-name")));
+    await window.run(() => getSelection().selectAllChildren([...document.querySelectorAll(".virtual-list .cut-name")].at(-1)));
+    await window.pointAt(await window.run(() => document.querySelector("h1")));
+    const third = connect("127.0.0.1");
+    await window.sees("Connections: 3");
     assert.equal(await window.run(() => String(getSelection())), "HK 01 ‹ Main");
-    first.kill();
-    second.kill();
+    await window.click("Pause");
+    assert.ok(await window.run(() => getSelection().isCollapsed));
+    await window.click("Pause");
+    await window.pointAt(await window.run(() => document.querySelector(".virtual-list [role=row]")));
+    for (const connection of [first, second, third]) connection.kill();
     await window.sees("Connections: 0");
     assert.match(await window.run(() => document.querySelector(".virtual-list").textContent), /^127/);
 });

@@ -2,7 +2,7 @@
 // The caller sorts, by the `order` that a click on a heading sets.
 import type { Signal } from "@preact/signals";
 import type { ComponentChildren, RefObject } from "preact";
-import { useRef } from "preact/hooks";
+import { useEffect, useRef } from "preact/hooks";
 import { t, type TextName } from "../texts.ts";
 import { pointerRests } from "./docked.tsx";
 import { type HeldRows, holdRows } from "./held_rows.ts";
@@ -51,23 +51,37 @@ interface Props<T, Name extends TextName> extends Rows<T> {
 
 const rowHeight = 30;
 
-// While the pointer moves over the list, the user aims at one of the rows in view, and all of these keep their places.
-// Once it rests, only the one below it does.
+const hasMarkedText = (list: Element) => !getSelection()!.isCollapsed && list.contains(getSelection()!.anchorNode);
+
+// While the pointer moves over the list, the user aims at one of the rows in view, and all of these keep their places. So they
+// do while text is marked, since WebKit unmarks what is moved in the document. Once the pointer rests, only its row does.
 function useHeldRows<T>(place: RefObject<HTMLElement | null>, { items, keyOf, resetOn, isSteady }: Rows<T>): HeldRows<T> {
     const last = useRef({ items, resetOn, held: holdRows(items, items, 0, 0, keyOf) });
     if (items !== last.current.items) {
-        const pointedAt = isSteady && resetOn === last.current.resetOn ? place.current?.querySelector(".virtual-list [role=row]:hover") : null;
+        const list = isSteady && resetOn === last.current.resetOn ? place.current?.querySelector(".virtual-list") : null;
+        const pointedAt = list?.querySelector("[role=row]:hover");
         let [first, end] = [0, 0];
-        if (pointedAt && pointerRests()) {
+        if (list && (hasMarkedText(list) || pointedAt && !pointerRests())) {
+            const { scrollTop, clientHeight } = list;
+            [first, end] = [Math.floor(scrollTop / rowHeight), Math.ceil((scrollTop + clientHeight) / rowHeight)];
+        } else if (pointedAt) {
             end = Number(pointedAt.getAttribute("aria-rowindex"));
             first = end - 1;
-        } else if (pointedAt) {
-            const { scrollTop, clientHeight } = pointedAt.closest(".virtual-list")!;
-            [first, end] = [Math.floor(scrollTop / rowHeight), Math.ceil((scrollTop + clientHeight) / rowHeight)];
         }
         last.current = { items, resetOn, held: holdRows(last.current.held.rows, items, first, end, keyOf) };
     }
     return last.current.held;
+}
+
+// By itself, WebKit keeps text marked when the mouse is pressed beside it, as on a button.
+function useUnmarking(place: RefObject<HTMLElement | null>) {
+    useEffect(() => {
+        function unmark({ target }: MouseEvent) {
+            if (hasMarkedText(place.current!) && !(target as Element).closest("[role=gridcell]")) getSelection()!.removeAllRanges();
+        }
+        addEventListener("mousedown", unmark);
+        return () => removeEventListener("mousedown", unmark);
+    }, []);
 }
 
 // By itself, WebKit also copies and drags the line breaks between the pieces of a CutName.
@@ -83,6 +97,7 @@ export function Table<T, Name extends TextName>({ columns, order, empty, ...list
     const { width } = useSize(place);
     const shown = fitting(columns, width);
     const { rows, ended } = useHeldRows(place, list);
+    useUnmarking(place);
     const row = (item: T) => shown.map(({ name, numeric, cell }) =>
         <div key={name} role="gridcell" data-numeric={numeric} data-ended={ended.has(item) || undefined}>{cell(item)}</div>);
     return (

@@ -163,8 +163,9 @@ export function VirtualList<T>(props: ListProps<T>) {
     function onClick({ currentTarget, target, detail }: MouseEvent, index: number) {
         const buttons = [...(currentTarget as Element).querySelectorAll("button")];
         active.activate(index, Math.max(0, buttons.findIndex((button) => button.contains(target as Node))));
-        const hasMarkedText = detail > 0 && !getSelection()?.isCollapsed; // by dragging; 0 is for a key
-        if (!hasMarkedText) onOpen?.(items[index]!);
+        const item = items[index]!;
+        if (detail === 0) return onOpen?.(item); // by a key
+        setTimeout(() => getSelection()?.isCollapsed && onOpen?.(item)); // a drag has marked text, and a click has unmarked it by then
     }
 
     return (
