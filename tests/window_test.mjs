@@ -89,7 +89,7 @@ test("a connection stays below the pointer when another comes and when all end, 
     await window.pointAt(await window.run(() => document.querySelector(".virtual-list [role=row]")));
     const second = connect("localhost");
     await window.sees("localhost", ".virtual-list"); // the newest comes first, but for this
-    assert.match(await window.run(() => document.querySelector(".virtual-list [role=row]").textContent), /^127/);
+    assert.match(await window.run(() => document.querySelector(".virtual-list [role=row]").ariaLabel), /^127.*, HK 01 ‹ Main/);
     await window.run(() => getSelection().selectAllChildren([...document.querySelectorAll(".virtual-list .cut-name")].at(-1)));
     await window.pointAt(await window.run(() => document.querySelector("h1")));
     const third = connect("127.0.0.1");

@@ -148,6 +148,12 @@ function rowsToShow<T>({ items, rowHeight, headingOf }: ListProps<T>, { top, hei
     return { heading, shown: [...shown].filter((index) => index >= 0 && index < items.length).sort((a, b) => a - b) };
 }
 
+// A row without buttons is itself the active descendant, so it needs a name: as soon as it exists, since Orca keeps the first.
+function nameRow(row: HTMLElement | null) {
+    if (!row || row.querySelector("button")) return;
+    row.ariaLabel = [...row.querySelectorAll("[role=gridcell]")].map((cell) => cell.textContent).join(", ");
+}
+
 export function VirtualList<T>(props: ListProps<T>) {
     const { items, rowHeight, keyOf, label, onOpen, children } = props;
     const view = useRef<HTMLDivElement>(null);
@@ -173,7 +179,7 @@ export function VirtualList<T>(props: ListProps<T>) {
             onScroll={scrolling.onScroll} onKeyDown={keyHandler(view, props, scrolling, active)} onFocusIn={onFocusIn}>
             <div style={{ height: `${items.length * rowHeight}px` }}>
                 {shown.map((index) => (
-                    <div key={keyOf(items[index]!)} role="row" aria-rowindex={index + 1}
+                    <div key={keyOf(items[index]!)} ref={(row) => nameRow(row)} role="row" aria-rowindex={index + 1}
                         aria-selected={index === active.index} data-heading={index === heading || undefined} onClick={(click) => onClick(click, index)}
                         style={{ height: `${rowHeight}px`, top: index === heading ? 0 : `${index * rowHeight}px` }}>
                         {children(items[index]!)}

@@ -44,10 +44,10 @@ function Lines() {
             <VirtualList followsEnd items={shownLines.value} rowHeight={24} keyOf={(line) => line.number} label={t("logs")}
                 resetOn={filter.value + level.value} onOpen={showWhole}>
                 {(line) => (
-                    <div class="line" role="gridcell">
-                        <time>{timeOfDay(line.time)}</time>
-                        <span class="toned" data-color={levelColors.get(line.level)}>{line.level}</span>
-                        <span class="name">{line.text}</span>
+                    <div class="line">
+                        <time role="gridcell">{timeOfDay(line.time)}</time>
+                        <span role="gridcell" class="toned" data-color={levelColors.get(line.level)}>{line.level}</span>
+                        <span role="gridcell" class="name">{line.text}</span>
                     </div>
                 )}
             </VirtualList>
