@@ -2,11 +2,13 @@
 import { computed, effect, signal } from "@preact/signals";
 import { attempt } from "../../action.ts";
 import { call, channel } from "../../bridge.ts";
+import { answerTime } from "../../format.ts";
 import { polled } from "../../live.ts";
 import { NameSet } from "../../name_set.ts";
 import type { MeasuredDelay } from "../../program.ts";
 import { currentProfile } from "../../profiles.ts";
 import { settings } from "../../settings.ts";
+import { announce } from "../../speech.ts";
 import { t } from "../../texts.ts";
 import { currentMemberOf, type Group, lastTestOf, mainGroup, type Member, nodeOf, proxyView, recordOf, storedMode } from "./state.ts";
 
@@ -97,7 +99,12 @@ async function measure(group: Group, members: Member[]) {
 }
 
 export async function testNode(group: Group, member: Member) {
-    if (!awaited.has(keyOf(member))) await attempt(t("test_failed", { name: member.name }), () => measure(group, [member]));
+    const key = keyOf(member);
+    if (awaited.has(key)) return;
+    const earlier = measured.get(key);
+    await attempt(t("test_failed", { name: member.name }), () => measure(group, [member]));
+    const result = measured.get(key);
+    if (result && result !== earlier) announce({ about: () => member.name, text: answerTime(result.delay) });
 }
 
 export function testGroup(group: Group) {

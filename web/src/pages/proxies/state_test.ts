@@ -245,6 +245,17 @@ test("the nodes that are sorted by delay keep their places until their whole gro
     list.fastestFirst.value = false;
 });
 
+test("a screen reader says how a node's test has ended, and no earlier result", async () => {
+    const member = groupNamed("Main").members[1]!;
+    const announced = () => asked.splice(0).filter(([command]) => command === "announce").map(([, args]) => args);
+    answers.test_nodes = ({ onDelays }) => void says({ channel: Number(String(onDelays).split(":")[1]), message: [{ index: 0, delay: 0 }] });
+    await delays.testNode(groupNamed("Main"), member);
+    assert.deepEqual(announced(), [{ text: "b1\nNo answer" }]);
+    answers.test_nodes = () => null; // as after a switch to another profile
+    await delays.testNode(groupNamed("Main"), member);
+    assert.deepEqual(announced(), []);
+});
+
 test("what the core has measured since it told the list is shown of the nodes in view", async () => {
     const [a1, b1] = groupNamed("Main").members;
     const known = delays.delayOf(a1!);
