@@ -25,7 +25,7 @@ export function followPointer() {
         aimedAt = (target as Element).closest(".page");
         movedAt = performance.now();
     }, true);
-    addEventListener("wheel", () => void (movedAt = performance.now()), { capture: true, passive: true });
+    for (const type of ["wheel", "pointerdown"]) addEventListener(type, () => void (movedAt = performance.now()), { capture: true, passive: true });
 }
 
 export function whenPageMayMove(act: () => void, isAimedAt = isOnPage): () => void {

@@ -148,7 +148,8 @@ function rowsToShow<T>({ items, rowHeight, headingOf }: ListProps<T>, { top, hei
     return { heading, shown: [...shown].filter((index) => index >= 0 && index < items.length).sort((a, b) => a - b) };
 }
 
-// A row without buttons is itself the active descendant, so it needs a name: as soon as it exists, since Orca keeps the first.
+// A row without buttons is itself the active descendant, so it needs a name: as soon as it exists, since Orca may keep that.
+// The row's `ref` is a new function at each rendering, so the name follows the cells.
 function nameRow(row: HTMLElement | null) {
     if (!row || row.querySelector("button")) return;
     row.ariaLabel = [...row.querySelectorAll("[role=gridcell]")].map((cell) => cell.textContent).join(", ");
@@ -169,9 +170,8 @@ export function VirtualList<T>(props: ListProps<T>) {
     function onClick({ currentTarget, target, detail }: MouseEvent, index: number) {
         const buttons = [...(currentTarget as Element).querySelectorAll("button")];
         active.activate(index, Math.max(0, buttons.findIndex((button) => button.contains(target as Node))));
-        const item = items[index]!;
-        if (detail === 0) return onOpen?.(item); // by a key
-        setTimeout(() => getSelection()?.isCollapsed && onOpen?.(item)); // a drag has marked text, and a click has unmarked it by then
+        // By then, a click has unmarked earlier text, and a drag has marked some. 0 is for a key.
+        setTimeout(() => (detail === 0 || getSelection()!.isCollapsed) && onOpen?.(items[index]!));
     }
 
     return (
