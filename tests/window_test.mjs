@@ -90,7 +90,7 @@ test("a connection stays below the pointer when another comes and when all end, 
     const second = connect("localhost");
     await window.sees("localhost", ".virtual-list"); // the newest comes first, but for this
     assert.match(await window.run(() => document.querySelector(".virtual-list [role=row]").ariaLabel), /^127.*, HK 01 ‹ Main/);
-    await window.run(() => getSelection().selectAllChildren([...document.querySelectorAll(".virtual-list .cut-name")].at(-1)));
+    await window.run(() => getSelection().selectAllChildren([...document.querySelectorAll(".virtual-list .cut-name")].at(-1))); // whose row would move
     await window.pointAt(await window.run(() => document.querySelector("h1")));
     const third = connect("127.0.0.1");
     await window.sees("Connections: 3");

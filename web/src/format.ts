@@ -51,7 +51,7 @@ export function size(bytes: number, per = ""): string {
 }
 
 export const perSecond = (bytes: number) => size(bytes, "-per-second");
-export const answerTime = (delay: number) => delay === 0 ? t("no_answer") : inUnit(delay, "millisecond");
+export const delayText = (delay: number) => delay === 0 ? t("no_answer") : inUnit(delay, "millisecond");
 
 function dateFormat(name: string, options: Intl.DateTimeFormatOptions) {
     return (time: number | string) => {

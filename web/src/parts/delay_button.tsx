@@ -1,5 +1,5 @@
 // A measured delay in its colour; a click measures it again.
-import { answerTime } from "../format.ts";
+import { delayText } from "../format.ts";
 import { t } from "../texts.ts";
 import { Icon } from "./icon.tsx";
 
@@ -15,7 +15,7 @@ export function DelayButton({ name, delay, busy, onClick, tabIndex }: Props) {
     const speed = delay === undefined ? undefined : delay === 0 || delay >= 500 ? "poor" : delay < 200 ? "good" : "fair";
     return (
         <button type="button" class="delay" data-speed={speed} aria-busy={busy} title={t("test_one", { name })} tabIndex={tabIndex} onClick={onClick}>
-            {delay === undefined ? <Icon name="test" /> : answerTime(delay)}
+            {delay === undefined ? <Icon name="test" /> : delayText(delay)}
         </button>
     );
 }

@@ -2,7 +2,7 @@
 import { computed, effect, signal } from "@preact/signals";
 import { attempt } from "../../action.ts";
 import { call, channel } from "../../bridge.ts";
-import { answerTime } from "../../format.ts";
+import { delayText } from "../../format.ts";
 import { polled } from "../../live.ts";
 import { NameSet } from "../../name_set.ts";
 import type { MeasuredDelay } from "../../program.ts";
@@ -104,7 +104,7 @@ export async function testNode(group: Group, member: Member) {
     const earlier = measured.get(key);
     await attempt(t("test_failed", { name: member.name }), () => measure(group, [member]));
     const result = measured.get(key);
-    if (result && result !== earlier) announce({ about: () => member.name, text: answerTime(result.delay) });
+    if (result && result !== earlier) announce({ about: () => member.name, text: delayText(result.delay) });
 }
 
 export function testGroup(group: Group) {
