@@ -63,7 +63,7 @@ rules: ["MATCH,Main"]
     }
 
     void launch(DriverOptions options = {}) {
-        options.environment["PATH"] = desktop.path_with_breakable_gsettings();
+        options.environment["BRASK_TOLMO_GIO"] = desktop.breakable_gio_tool();
         program.emplace(home.path(), options);
     }
     void start(DriverOptions options = {}) {
@@ -1417,7 +1417,7 @@ echo $* >>$HOME/asked
 )";
     permissions(tool, std::filesystem::perms::owner_all);
     std::filesystem::create_directories("/run/systemd/resolve");
-    start();
+    start({.environment = {{"PATH", fmt::format("{}:{}", tool.parent_path().string(), getenv("PATH"))}}});
     auto const is_asked = [&](std::string const& line) {
         return eventually(
             [&] { return read_text(home.path() / "asked").value_or("").contains(line + "\n"); });

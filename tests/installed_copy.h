@@ -14,7 +14,7 @@ inline std::filesystem::path built_programs() {
 class InstalledCopy {
 public:
     InstalledCopy() {
-        sh(built_programs(), "cp brask-tolmo-driver brask-tolmo-[ps]* tolmo-mihomo* " + path().string());
+        sh(built_programs(), "cp brask-tolmo-driver brask-tolmo-[gps]* tolmo-mihomo* " + path().string());
     }
 
     std::filesystem::path const& path() const { return folder_.path(); }

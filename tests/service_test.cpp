@@ -61,6 +61,7 @@ protected:
                                       service_cores[0],
                                       service_cores[1],
                                       {"brask-tolmo-driver"},
+                                      {"brask-tolmo-gio"},
                                       {"brask-tolmo-proxy-cleanup"},
                                       {"brask-tolmo-script"}}) {
             copy_file(*sibling_program(name), programs / name);
@@ -314,7 +315,7 @@ TEST_F(ServiceMode, TheCoreEndsWithTheSessionEvenIfTheProxyCannotBeCleared) {
     install();
     TestDesktop const desktop(home.path());
     auto breakable = options();
-    breakable.environment["PATH"] = desktop.path_with_breakable_gsettings();
+    breakable.environment["BRASK_TOLMO_GIO"] = desktop.breakable_gio_tool();
     for (auto const* fault : {"[ $1 = set ] && exit 0", "sleep 1000"}) {  // no session bus; one that hangs
         desktop.break_gsettings("");
         program.emplace(home.path(), breakable);

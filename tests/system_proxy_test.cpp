@@ -7,6 +7,7 @@
 #include "http/client.h"
 #include "http/server.h"
 #include "tests/agreement.h"
+#include "tests/installed_copy.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/eventually.h"
@@ -27,7 +28,7 @@ protected:
 
     void start(std::string session = "GNOME") {
         program.emplace(home.path(),
-                        DriverOptions{.environment = {{"PATH", desktop.path_with_breakable_gsettings()},
+                        DriverOptions{.environment = {{"BRASK_TOLMO_GIO", desktop.breakable_gio_tool()},
                                                       {"XDG_CURRENT_DESKTOP", session}}});
         program->shell("started");
     }
@@ -214,7 +215,8 @@ TEST_F(SystemProxy, ToggledByAKeyClosesConnectionsOnlyOnTheWayOffAndReportsOnlyS
     };
     desktop.break_gsettings("[ $1 = set ] && exit 1");
     program->shell("press-key", {{"key", "Alt+S"}});
-    ASSERT_TRUE(eventually([&] { return log().contains("toggle system proxy failed: gsettings failed"); }));
+    ASSERT_TRUE(
+        eventually([&] { return log().contains("toggle system proxy failed: brask-tolmo-gio failed"); }));
     EXPECT_EQ(program->shell("state")["notifications"],
               Value(List()));  // the page is shown, and has a banner
     EXPECT_TRUE(eventually(
@@ -357,6 +359,17 @@ TEST_F(SystemProxy, IsOffSoonAfterAKillUnlessTheProgramStartsAnew) {
     desktop.break_gsettings("");
     sleep_for(3s, Wait());
     EXPECT_EQ(desktop.get("mode"), "'manual'");
+}
+
+TEST_F(SystemProxy, IsOffAfterAKillAlsoIfTheProgramsFolderHasBeenDeleted) {
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    InstalledCopy const installed;
+    program.emplace(home.path(), DriverOptions{.command = {installed.driver()}});
+    program->shell("started");
+    ASSERT_EQ(desktop.get("mode"), "'manual'");
+    remove_all(installed.path());
+    program->kill();
+    EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'none'"; }));
 }
 
 TEST_F(SystemProxy, LeftOnByAKilledRunIsOffOnceNoCoreStartsAndAfterAQuit) {

@@ -115,7 +115,10 @@ Result<> add_menu_entry() { return write_entry(TRY(data_root()) / "applications"
 
 Result<> register_url_scheme(std::string_view scheme, Wait const& wait) {
     auto const type = fmt::format("x-scheme-handler/{}", scheme);
-    auto const set = TRY(run_gio_tool({.path = "gio", .arguments = {"mime", type, entry_name()}}, wait));
+    auto const set = TRY(run_program({.path = TRY(gio_tool()),
+                                      .arguments = {"mime", type, entry_name()},
+                                      .environment = {{"LD_LIBRARY_PATH", ""}}},
+                                     wait));
     if (set.code == 0) return {};
     return fail("failed to register the handler of {}: {}", type, trimmed(repair_utf8(set.err)));
 }

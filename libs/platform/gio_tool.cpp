@@ -1,15 +1,16 @@
 #include "platform/gio_tool.h"
 
-#include "base/system_error.h"
+#include <cstdlib>
+
+#include "base/files.h"
 
 namespace tolmo {
 
-Result<ProgramResult> run_gio_tool(Program program, Wait const& wait) {
-    auto ran = run_program(program, wait);
-    if (ran || !is_system_error(ran.failure(), ENOENT)) return ran;
-    if (program.path != "gsettings" && program.path != "gio") return ran;
-    program.path = TRY(sibling_program("brask-tolmo-gio"));
-    return run_program(std::move(program), wait);
+Result<std::filesystem::path> gio_tool() {
+    if (auto const* named = std::getenv("BRASK_TOLMO_GIO")) return std::filesystem::path(named);
+    auto const own = TRY(sibling_program("brask-tolmo-gio"));
+    // The proxy must also be turned off once the program's folder has been deleted.
+    return is_missing(own) ? "/usr/bin/gsettings" : own;
 }
 
 }  // namespace tolmo

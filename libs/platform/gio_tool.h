@@ -1,12 +1,17 @@
-// The desktop's tools `gsettings` and `gio`. Where they aren't installed, brask-tolmo-gio does what we need of them.
+// brask-tolmo-gio, which does what the program needs of the desktop's tools `gsettings` and `gio`. Those in PATH can be
+// Anaconda's or Homebrew's, and so can the libraries in LD_LIBRARY_PATH: they write to a file of their own, which no
+// other program reads.
 //
-//     auto run = TRY(run_gio_tool({.path = "gsettings", .arguments = {"set", schema, key, value}}, wait));
+//     Program const tool{.path = TRY(gio_tool()),
+//                        .arguments = {"set", schema, key, value},
+//                        .environment = {{"LD_LIBRARY_PATH", ""}}};
 #pragma once
 
 #include "platform/child.h"
 
 namespace tolmo {
 
-Result<ProgramResult> run_gio_tool(Program program, Wait const& wait);
+// Tests name another tool by the variable BRASK_TOLMO_GIO.
+Result<std::filesystem::path> gio_tool();
 
 }  // namespace tolmo

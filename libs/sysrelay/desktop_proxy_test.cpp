@@ -47,7 +47,7 @@ protected:
     TemporaryFolder home;
     TestDesktop desktop{home.path()};
     TemporaryEnvironment environment{{"HOME", home.path().c_str()},
-                                     {"PATH", desktop.path_with_breakable_gsettings().c_str()},
+                                     {"BRASK_TOLMO_GIO", desktop.breakable_gio_tool().c_str()},
                                      {"GSETTINGS_BACKEND", "keyfile"},
                                      {"LC_ALL", "C"},
                                      {"XDG_CONFIG_HOME", nullptr},
@@ -147,14 +147,17 @@ TEST_F(DesktopProxyTest, ALostWriteIsAFailure) {
     EXPECT_FALSE(error.partial);
 }
 
-// All of the user's processes may end at once, the session's bus among them.
+// All of the user's processes may end at once, the session's bus among them. The terminal may have led the program to the
+// tools and modules of another installation, such as Anaconda's.
 TEST_F(DesktopProxyTest, IsTurnedOffAlsoAfterTheEndOfTheSession) {
-    TemporaryEnvironment dconf{{"GSETTINGS_BACKEND", "dconf"}};
-    auto const without_gsettings = home.path() / "bus";
-    create_directory(without_gsettings);
+    TemporaryEnvironment dconf{{"GSETTINGS_BACKEND", "dconf"}, {"BRASK_TOLMO_GIO", nullptr}};
+    auto const others = home.path() / "others";
+    create_directory(others);
     for (auto const* tool : {"dbus-run-session", "dbus-daemon"})
-        create_symlink(std::filesystem::path("/usr/bin") / tool, without_gsettings / tool);
-    for (auto const& path : {std::string(getenv("PATH")), without_gsettings.string()}) {
+        create_symlink(std::filesystem::path("/usr/bin") / tool, others / tool);
+    create_symlink("/bin/true", others / "gsettings");
+    std::ofstream(others / "libgio-2.0.so.0");
+    for (auto const& path : {std::string(getenv("PATH")), others.string()}) {
         auto const on =
             run_program({.path = "dbus-run-session",
                          .arguments = {"--", "sh", "-c",
@@ -163,8 +166,12 @@ TEST_F(DesktopProxyTest, IsTurnedOffAlsoAfterTheEndOfTheSession) {
                                        "gsettings set org.gnome.system.proxy mode manual"}},
                         wait);
         ASSERT_TRUE(on && read_desktop_proxy(wait)->fixed.enable);
-        TemporaryEnvironment tools{{"PATH", path.c_str()}};
-        EXPECT_TRUE(turn_off_desktop_proxy_at({"127.0.0.1:7897"}, wait)) << path;
+        {
+            TemporaryEnvironment terminal{{"PATH", path.c_str()},
+                                          {"GIO_MODULE_DIR", "/nonexistent"},
+                                          {"LD_LIBRARY_PATH", others.c_str()}};
+            EXPECT_TRUE(turn_off_desktop_proxy_at({"127.0.0.1:7897"}, wait)) << path;
+        }
         EXPECT_FALSE(read_desktop_proxy(wait)->fixed.enable) << path;
     }
 }
@@ -172,7 +179,7 @@ TEST_F(DesktopProxyTest, IsTurnedOffAlsoAfterTheEndOfTheSession) {
 TEST_F(DesktopProxyTest, AFailureAfterAChangedKeyIsPartialAndLeavesTheMode) {
     desktop.break_gsettings("[ \"$3\" = ignore-hosts ] && echo locked >&2 && exit 1");
     auto error = failed_write(fixed);
-    EXPECT_EQ(error.detail, "gsettings failed: locked");
+    EXPECT_EQ(error.detail, "brask-tolmo-gio failed: locked");
     EXPECT_TRUE(error.partial);
     EXPECT_EQ(desktop.get("mode"), "'none'");
     EXPECT_FALSE(failed_write(fixed).partial);
@@ -184,7 +191,7 @@ TEST_F(DesktopProxyTest, AStalledToolEndsWithTheWait) {
 }
 
 TEST_F(DesktopProxyTest, NeedsNoToolThatADesktopMayLack) {
-    TemporaryEnvironment bare{{"PATH", "/nonexistent"}};
+    TemporaryEnvironment bare{{"PATH", "/nonexistent"}, {"BRASK_TOLMO_GIO", nullptr}};
     ASSERT_TRUE(write_desktop_proxy(fixed, wait));
     EXPECT_EQ(proxy_address(read_desktop_proxy(wait)->in_use()), "127.0.0.1:7897");
 }

@@ -5,6 +5,7 @@
 #include <fmt/ranges.h>
 
 #include "base/number.h"
+#include "platform/gio_tool.h"
 #include "sysrelay/bypass.h"
 #include "sysrelay/proxy_store.h"
 
@@ -125,7 +126,7 @@ class GSettingsStore final : public ProxyStore {
     }
 
     Result<std::optional<StoredKeys>> read(std::vector<ProxyKey> const&, Wait const& wait) const override {
-        auto listed = run_tool("gsettings", {"list-recursively", std::string(schema)}, wait);
+        auto listed = run_tool(TRY(gio_tool()), {"list-recursively", std::string(schema)}, wait);
         if (!listed) {
             auto const& said = listed.failure().message();
             if (said.contains("No such schema") || said.contains("No schemas installed")) return std::nullopt;
@@ -142,20 +143,16 @@ class GSettingsStore final : public ProxyStore {
     }
 
     Result<> write(ProxyKey const& key, Wait const& wait) const override {
-        TRY(run_tool("gsettings", arguments_to_set(key), wait));
+        TRY(run_tool(TRY(gio_tool()), arguments_to_set(key), wait));
         return {};
     }
 
     // dconf stores a value only with the help of a bus.
     Result<> write_without_session(ProxyKey const& key, Wait const& wait) const override {
-        auto const write_with = [&](std::string const& tool) -> Result<> {
-            auto arguments = arguments_to_set(key);
-            arguments.insert(arguments.begin(), {"--", tool});
-            TRY(run_tool("dbus-run-session", std::move(arguments), wait));
-            return {};
-        };
-        auto const written = write_with("gsettings");
-        return written ? written : write_with(TRY(sibling_program("brask-tolmo-gio")).string());
+        auto arguments = arguments_to_set(key);
+        arguments.insert(arguments.begin(), {"--", TRY(gio_tool())});
+        TRY(run_tool("dbus-run-session", std::move(arguments), wait));
+        return {};
     }
 
     // The files of dconf and of GLib's keyfile backend, which is used where there is no dconf.

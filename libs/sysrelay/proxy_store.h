@@ -39,7 +39,7 @@ public:
 
 protected:
     // Returns the tool's output, or nothing if it isn't installed. A failure holds its error output.
-    static Result<std::optional<std::string>> run_tool(std::string_view tool,
+    static Result<std::optional<std::string>> run_tool(std::filesystem::path const& tool,
                                                        std::vector<std::string> arguments, Wait const& wait);
 };
 

@@ -24,15 +24,18 @@ public:
         return run("kreadconfig5", {"--file", "kioslaverc", "--group", "Proxy Settings", "--key", key});
     }
 
-    // Returns a PATH whose "gsettings" first runs the shell commands last given to `break_gsettings`.
-    std::string path_with_breakable_gsettings() const {
-        auto tool = home_ / "bin/gsettings";
+    // Returns a tool for BRASK_TOLMO_GIO that works on settings only after the shell commands last given to
+    // `break_gsettings`.
+    std::string breakable_gio_tool() const {
+        auto const tool = home_ / "bin/brask-tolmo-gio", working = home_ / "bin/working";
         create_directories(tool.parent_path());
+        copy_file(sibling_program("brask-tolmo-gio").take(), working,
+                  std::filesystem::copy_options::skip_existing);
         std::ofstream(tool) << fmt::format(
-            "#!/bin/sh\n[ -f '{0}' ] && . '{0}'\nPATH=${{PATH#*:}}\nexec gsettings \"$@\"\n",
-            fault().string());
-        permissions(tool, std::filesystem::perms::owner_all);
-        return fmt::format("{}:{}", tool.parent_path().string(), getenv("PATH"));
+            "#!/bin/sh\n[ \"$1\" = mime ] || [ ! -f '{0}' ] || . '{0}'\nexec '{1}' \"$@\"\n",
+            fault().string(), working.string());
+        permissions(tool, std::filesystem::perms(0755));
+        return tool;
     }
     void break_gsettings(std::string_view commands) const { std::ofstream(fault()) << commands << '\n'; }
 

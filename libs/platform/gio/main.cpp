@@ -1,6 +1,6 @@
-// brask-tolmo-gio does what the program needs of `gsettings` and `gio`, for the desktops that lack these tools: Debian's
-// Xfce and LXDE. Arguments, output and failures are the same.
+// brask-tolmo-gio does what the program needs of `gsettings` and `gio`, see gio_tool.h. Arguments and output are the same.
 #include <cstdio>
+#include <cstdlib>
 #include <string_view>
 
 #include <gio/gdesktopappinfo.h>
@@ -53,6 +53,7 @@ int make_default(char const* type, char const* entry) {
 int main(int count, char** arguments) {
     std::string_view const command = count > 2 ? arguments[1] : "";
     if (command == "mime" && count == 4) return make_default(arguments[2], arguments[3]);
+    unsetenv("GIO_MODULE_DIR");  // can lead to another installation's modules, without dconf
     if (command != "list-recursively" && !(command == "set" && count == 5)) return fail("Unknown command");
     auto* schema = find_schema(arguments[2]);
     if (!schema) return fail("No such schema");

@@ -52,7 +52,7 @@ protected:
     TemporaryFolder home;
     TestDesktop desktop{home.path()};
     TemporaryEnvironment environment{{"HOME", home.path().c_str()},
-                                     {"PATH", desktop.path_with_breakable_gsettings().c_str()},
+                                     {"BRASK_TOLMO_GIO", desktop.breakable_gio_tool().c_str()},
                                      {"GSETTINGS_BACKEND", "keyfile"},
                                      {"XDG_CONFIG_HOME", nullptr},
                                      {"XDG_CURRENT_DESKTOP", nullptr}};
