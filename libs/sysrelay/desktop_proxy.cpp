@@ -107,9 +107,10 @@ std::string proxy_address(ProxySetting const& setting) {
 }
 
 bool browsers_follow_desktop_proxy() {
-    // As Chromium decides.
-    return is_session_of(
-        {"gnome", "kde", "x-cinnamon", "mate", "pantheon", "unity", "deepin", "ukui", "cosmic"});
+    // As Chromium decides, which knows MATE only by this variable. Some login managers set another value.
+    auto const* session = std::getenv("DESKTOP_SESSION");
+    if (session && std::string_view(session) == "mate") return true;
+    return is_session_of({"gnome", "kde", "x-cinnamon", "pantheon", "unity", "deepin", "ukui", "cosmic"});
 }
 
 Result<bool> open_browsers_miss_desktop_proxy(Wait const& wait) {

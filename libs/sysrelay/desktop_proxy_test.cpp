@@ -31,6 +31,8 @@ TEST(BrowsersFollowDesktopProxy, OnDesktopsWithASettingOfTheirOwn) {
     for (auto const* desktop : {"ubuntu:GNOME", "KDE", "X-Cinnamon", "Budgie:GNOME", "Unity:Unity7:ubuntu"})
         EXPECT_TRUE(follow(desktop, nullptr)) << desktop;
     EXPECT_TRUE(follow("DDE", "deepin"));
+    EXPECT_TRUE(follow("MATE", "mate"));
+    EXPECT_FALSE(follow("MATE", "lightdm-xsession"));
     for (auto const* desktop : {"XFCE", "LXQt", "sway", "i3"})
         EXPECT_FALSE(follow(desktop, "xfce")) << desktop;
     EXPECT_FALSE(follow(nullptr, nullptr));
