@@ -32,9 +32,14 @@ TEST(DesktopEntry, BecomesTheHandlerOfEveryScheme) {
         {"HOME", home.path().c_str()}, {"XDG_DATA_HOME", nullptr}, {"XDG_CONFIG_HOME", nullptr}};
     ASSERT_TRUE(add_menu_entry());
     for (auto const* scheme : {"brask", "brask-tolmo"}) {
-        ASSERT_TRUE(register_url_scheme(scheme, Wait(5min)));
-        EXPECT_THAT(TestDesktop(home.path()).run("gio", {"mime", fmt::format("x-scheme-handler/{}", scheme)}),
-                    testing::ContainsRegex("^Default application for [^\n]*: brask-tolmo.desktop"));
+        for (int start = 1; start <= 3; ++start) {
+            ASSERT_TRUE(register_url_scheme(scheme, Wait(5min)));
+            EXPECT_THAT(
+                TestDesktop(home.path()).run("gio", {"mime", fmt::format("x-scheme-handler/{}", scheme)}),
+                testing::ContainsRegex("^Default application for [^\n]*: brask-tolmo.desktop\n(.*\n)*"
+                                       "Recommended applications:\n\tbrask-tolmo.desktop"))
+                << start;
+        }
     }
 }
 

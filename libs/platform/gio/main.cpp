@@ -44,16 +44,18 @@ int make_default(char const* type, char const* entry) {
     auto* program = g_desktop_app_info_new(entry);
     if (!program) return fail("No such desktop entry");
     GError* error = nullptr;
-    return g_app_info_set_as_default_for_type(G_APP_INFO(program), type, &error) ? 0 : fail(error->message);
+    if (!g_app_info_set_as_default_for_type(G_APP_INFO(program), type, &error)) return fail(error->message);
+    // Browsers in a sandbox are offered only what is recommended, and every second call above takes that away.
+    return g_app_info_add_supports_type(G_APP_INFO(program), type, &error) ? 0 : fail(error->message);
 }
 
 }  // namespace
 
 // Nothing is freed, since the process ends.
 int main(int count, char** arguments) {
+    unsetenv("GIO_MODULE_DIR");  // can lead to another installation's modules, without dconf
     std::string_view const command = count > 2 ? arguments[1] : "";
     if (command == "mime" && count == 4) return make_default(arguments[2], arguments[3]);
-    unsetenv("GIO_MODULE_DIR");  // can lead to another installation's modules, without dconf
     if (command != "list-recursively" && !(command == "set" && count == 5)) return fail("Unknown command");
     auto* schema = find_schema(arguments[2]);
     if (!schema) return fail("No such schema");
