@@ -131,11 +131,12 @@ if [ $status != 0 ]; then
     exit $status
 fi
 
-# The program writes it anew at each start, so that it may be moved.
+# The program writes it anew at each start, so that it may be moved. Not every desktop runs what is quoted.
+case $folder in *[!A-Za-z0-9/._-]*) quote='"' ;; *) quote= ;; esac
 mkdir -p "$entries"
 {
     cat "$folder/$entry"
-    printf 'Exec="%s" %%u\nIcon=%s\n' "$folder/$name" "$folder/icons/128x128@2x.png"
+    printf 'Exec=%s %%u\nIcon=%s\n' "$quote$folder/$name$quote" "$folder/icons/128x128@2x.png"
 } >"$entries/$entry"
 
 echo "Nimbro is installed in $folder. To remove it, run $folder/$name-uninstall"

@@ -56,7 +56,8 @@ rm -f "$addresses"
 
 rm -f "$data/applications/$name.desktop" "$config/autostart/$name.desktop"
 if [ -f "$config/mimeapps.list" ]; then
-    sed -i --follow-symlinks "/^x-scheme-handler\/.*=$name\.desktop;*$/d" "$config/mimeapps.list"
+    sed -i --follow-symlinks -e "/^x-scheme-handler\/.*=$name\.desktop;*$/d" \
+        -e "s/^\(x-scheme-handler\/.*[=;]\)$name\.desktop;/\1/" "$config/mimeapps.list"
     grep -q = "$config/mimeapps.list" || rm "$config/mimeapps.list"  # only headings are left
 fi
 rm -rf "${XDG_CACHE_HOME:-$HOME/.cache}/$name" "$data/$name-run"

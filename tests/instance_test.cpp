@@ -501,6 +501,12 @@ TEST_F(Start, RenewsTheEntryOfAMovedProgramAndTakesARemovedOneForSwitchedOff) {
     };
     EXPECT_EQ(start_with("[Desktop Entry]\nExec=\"/moved/brask-tolmo\"\n"), Value(true));
     EXPECT_THAT(read_bytes(entry).take(), testing::Not(HasSubstr("moved")));
+    std::string const program = built_programs() / "brask-tolmo-driver",
+                      delay = "X-GNOME-Autostart-Delay=10\n";
+    start_with(fmt::format("[Desktop Entry]\nExec={}-old %u\n{}", program, delay));
+    EXPECT_THAT(read_bytes(entry).take(), testing::Not(HasSubstr(delay)));
+    start_with(fmt::format("[Desktop Entry]\nExec=\"{}\" %u\n{}", program, delay));  // of an earlier version
+    EXPECT_THAT(read_bytes(entry).take(), HasSubstr(delay));
     EXPECT_EQ(start_with("[Desktop Entry]\nExec=\"/moved/brask-tolmo\"\nHidden=true\n"), Value(false));
 }
 

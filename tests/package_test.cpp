@@ -36,7 +36,7 @@ TEST_F(Package, IsInstalledForTheUserAndReplacesTheProgramThatRuns) {
     install("touch started");
     EXPECT_TRUE(eventually([&] { return exists(folder / "started"); }));
     EXPECT_THAT(run("cat ~/.local/share/applications/brask-tolmo.desktop"),
-                HasSubstr(fmt::format("\nExec=\"{}/brask-tolmo\" %u\n", folder.string())));
+                HasSubstr(fmt::format("\nExec={}/brask-tolmo %u\n", folder.string())));
 
     DrivenProgram program(home.path(), {.command = {folder / "brask-tolmo-driver"}});
     program.shell("started");
@@ -77,7 +77,8 @@ TEST_F(Package, IsRemovedWithItsEntriesButWithoutTheUsersData) {
     run(R"(mkdir built; cp /bin/sleep built/brask-tolmo; built/brask-tolmo 60 >/dev/null 2>&1 &
         mkdir -p ~/.config/autostart
         cp ~/.local/share/applications/brask-tolmo.desktop ~/.config/autostart
-        printf '%s\n' x-scheme-handler/brask=brask-tolmo.desktop text/html=a.desktop >~/.config/mimeapps.list
+        printf '%s\n' x-scheme-handler/brask=brask-tolmo.desktop text/html=a.desktop \
+            'x-scheme-handler/brask=a.desktop;brask-tolmo.desktop;' >~/.config/mimeapps.list
         touch ~/.local/opt/brask-tolmo/LICENSE ~/.local/opt/brask-tolmo/brask-tolmo-2.6.0.run
         ~/.local/opt/brask-tolmo/brask-tolmo-uninstall
         if wait $!; then exit 1; fi)");
@@ -85,7 +86,7 @@ TEST_F(Package, IsRemovedWithItsEntriesButWithoutTheUsersData) {
               "./.config/mimeapps.list\n./.local/opt/brask-tolmo/LICENSE\n"
               "./.local/opt/brask-tolmo/brask-tolmo-2.6.0.run\n./.local/share/app.brask.tolmo/"
               "tolmo.yaml\n");
-    EXPECT_EQ(run("cat ~/.config/mimeapps.list"), "text/html=a.desktop\n");
+    EXPECT_EQ(run("cat ~/.config/mimeapps.list"), "text/html=a.desktop\nx-scheme-handler/brask=a.desktop;\n");
 
     install("true");
     run("~/.local/opt/brask-tolmo/brask-tolmo-uninstall --data");

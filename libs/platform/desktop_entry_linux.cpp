@@ -59,11 +59,12 @@ Result<> write_entry(path const& file) {
 
 Result<path> program_icon() { return TRY(resource_root()) / "icons" / "128x128@2x.png"; }
 
-// Two levels of escaping: a quoted argument, inside a string value of the file.
+// Two levels of escaping: an argument, inside a string value of the file. Where xdg-open doesn't know the desktop, it
+// can't run a quoted one, so only a path that needs quotes has them.
 Result<std::string> exec_value(path const& program) {
     if (find_invalid_utf8(program.native()))
         return fail("the path \"{}\" is not valid UTF-8", shown(program));
-    std::string value = "\"";
+    std::string value;
     for (char c : program.native()) {
         switch (c) {
             case '"':
@@ -87,7 +88,10 @@ Result<std::string> exec_value(path const& program) {
                 value += c;
         }
     }
-    return value + "\"";
+    auto const& text = program.native();
+    bool const is_plain =
+        text.find_first_of("\"'\\><~|&;$*?#()`") == text.npos && find_white_space(text) == text.size();
+    return is_plain ? value : fmt::format("\"{}\"", value);
 }
 
 Result<> add_autostart_entry() { return write_entry(TRY(autostart_entry())); }
@@ -108,7 +112,9 @@ AutostartedProgram autostarted_program() {
     if (is_off || !entry.contains("\nExec=")) return None;
     auto const program = own_program();
     auto const ours = program ? exec_value(*program) : program.failure();
-    return ours && entry.contains("\nExec=" + *ours) ? This : Other;
+    for (auto const* quote : {"", "\""})  // earlier versions quoted every path
+        if (ours && entry.contains(fmt::format("\nExec={0}{1}{0} ", quote, *ours))) return This;
+    return Other;
 }
 
 Result<> add_menu_entry() { return write_entry(TRY(data_root()) / "applications" / entry_name()); }

@@ -23,7 +23,7 @@ TEST(DesktopEntry, StartsAProgramWhateverItsPathHolds) {
 
     TestDesktop(home.path()).run("gio", {"launch", home.path() / "x.desktop"});
     for (Wait limit(10min); is_missing(mark);) ASSERT_TRUE(sleep_for(5ms, limit));
-    EXPECT_EQ(*exec_value("/100%/x"), "\"/100%%/x\"");
+    EXPECT_EQ(*exec_value("/100%/x"), "/100%%/x");
 }
 
 TEST(DesktopEntry, BecomesTheHandlerOfEveryScheme) {
