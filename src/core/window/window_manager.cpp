@@ -108,10 +108,11 @@ WindowOperationResult WindowManager::activate_main_window(Window& window) const 
         window.minimize(false);
     }
     window.show();
-    window.focus();
-    // Raises the window even where the desktop refuses it the focus.
+    // Raises the window even where the desktop refuses it the focus. With the second call, Xfce puts it back behind the
+    // window that has the focus, so focus() comes last.
     window.keep_on_top(true);
     window.keep_on_top(false);
+    window.focus();
     needs_.on_shown();
     log_info(LogCategory::Window, "窗口激活成功");
     return Shown;
