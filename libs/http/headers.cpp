@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include <strings.h>
+#include "base/ascii_lower.h"
 
 namespace tolmo::http {
 
 bool same_name(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+    return ascii_lower(a) == ascii_lower(b);  // strcasecmp follows the locale: in Turkish, "I" isn't "i"
 }
 
 std::string const* find(Headers const& headers, std::string_view name) {
