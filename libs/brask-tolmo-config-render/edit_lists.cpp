@@ -4,12 +4,17 @@
 #include <unordered_set>
 
 #include "base/ascii_lower.h"
+#include "base/replace_all.h"
+#include "base/text_checks.h"
+#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-config-render/rule.h"
 #include "data/content.h"
 #include "data/name_map.h"
 #include "data/record.h"
 #include "data/yaml.h"
+#include "http/url.h"
 
 namespace tolmo {
 
@@ -187,6 +192,19 @@ void update_groups(List& groups, std::vector<AddedNode> const& added, Names cons
     }
 }
 
+// Programs ask for names in the form that DNS uses, but the core compares them with what is written in the rule, in
+// lowercase. It takes İ, the capital i of Turkish keyboards, for i; DNS doesn't.
+void use_ascii_domain(Value& item) {
+    auto const* line = item.text();
+    auto const rule = line ? parse_rule(*line) : Rule();
+    if ((rule.type != "DOMAIN" && rule.type != "DOMAIN-SUFFIX") || is_visible_ascii(rule.payload)) return;
+    auto const domain = http::domain_to_ascii(replace_all(rule.payload, "İ", "i"));
+    if (!domain || is_blank(*domain) || domain->contains(',')) return;  // it would be another rule
+    std::string changed(*line);
+    changed.replace(changed.find(rule.payload), rule.payload.size(), *domain);
+    item = std::move(changed);
+}
+
 }  // namespace
 
 Result<SeqMap> read_seq_map(std::string_view yaml) {
@@ -216,10 +234,12 @@ void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key) {
     if (!edits.prepend.empty()) {
         auto& items = list.edit();
         items.insert(items.begin(), edits.prepend.begin(), edits.prepend.end());
+        std::for_each_n(items.begin(), edits.prepend.size(), use_ascii_domain);
     }
     if (!edits.append.empty()) {
         auto& items = list.edit();
-        items.insert(items.end(), edits.append.begin(), edits.append.end());
+        auto const first = items.insert(items.end(), edits.append.begin(), edits.append.end());
+        std::for_each(first, items.end(), use_ascii_domain);
     }
     config.set(key, std::move(list));
 

@@ -21,9 +21,9 @@ struct SeqMap {
 // The entries stay as they were written, with their order; merge keys are applied. A missing list is empty.
 Result<SeqMap> read_seq_map(std::string_view yaml);
 
-// Applies an edit list to the list under `key`, which becomes the last key even if nothing changed. For "proxies" it also
-// updates the groups: removed proxies leave them, and the first group of type "select" offers the new ones. No group gets a
-// proxy that is dialled through it.
+// Applies an edit list to the list under `key`, which becomes the last key even if nothing changed. Domains in added rules
+// get the form that DNS uses. For "proxies" it also updates the groups: removed proxies leave them, and the first group of
+// type "select" offers the new ones. No group gets a proxy that is dialled through it.
 void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key);
 
 }  // namespace tolmo

@@ -20,6 +20,26 @@ TEST(EditLists, ChangeRules) {
         });
 }
 
+// Browsers and programs ask for these names in the form that DNS uses.
+TEST(EditLists, GiveDomainsInAddedRulesTheFormOfDns) {
+    SeqMap edits{.prepend = {"DOMAIN-SUFFIX,рф,рф", " domain , ПРИМЕР.рф , Main,x"},
+                 .append = {"DOMAIN,straße.de,Main", "DOMAIN,TWİTTER.COM,Main"}};
+    expect_yaml({{"and leave the profile's own as they are", "{rules: ['DOMAIN,рф,Main']}",
+                  "{rules: ['DOMAIN-SUFFIX,xn--p1ai,рф', ' domain , xn--e1afmkfd.xn--p1ai , Main,x', "
+                  "'DOMAIN,рф,Main', 'DOMAIN,xn--strae-oqa.de,Main', 'DOMAIN,twitter.com,Main']}"}},
+                [&](Mapping& config) { apply_seq_map(config, edits, "rules"); });
+
+    // The last ones would have another comma, no name at all, or what no domain can hold.
+    edits = {.prepend = {"рф", "DOMAIN", "DOMAIN,A.example,рф", "DOMAIN-KEYWORD,рф,Main",
+                         "AND,((DOMAIN,рф)),Main", "DOMAIN,a.com，b.com,Main", "DOMAIN,\u200B,Main",
+                         "DOMAIN,при мер,Main"}};
+    expect_yaml(
+        {{"as well as all other texts", "{}",
+          "{rules: [рф, DOMAIN, 'DOMAIN,A.example,рф', 'DOMAIN-KEYWORD,рф,Main', 'AND,((DOMAIN,рф)),Main', "
+          "'DOMAIN,a.com，b.com,Main', 'DOMAIN,\u200B,Main', 'DOMAIN,при мер,Main']}"}},
+        [&](Mapping& config) { apply_seq_map(config, edits, "rules"); });
+}
+
 TEST(EditLists, KeepGroupsInStepWithProxies) {
     SeqMap const edits{.prepend = {from_yaml("{name: a}")}, .append = {"b", "a"}, .remove = {"old"}};
     expect_yaml({{"the first group to select from gets the new ones",

@@ -131,17 +131,6 @@ Result<std::string> read_ipv6(std::string const& text) {
     return address + "]";
 }
 
-// Names in other scripts get the form that DNS uses ("xn--…").
-Result<std::string> to_ascii(std::string const& name) {
-    if (std::ranges::all_of(name, [](unsigned char c) { return c < 0x80; })) return ascii_lower(name);
-    char* ascii = nullptr;
-    auto flags = IDN2_NFC_INPUT | IDN2_NONTRANSITIONAL;
-    if (find_invalid_utf8(name) || idn2_to_ascii_8z(name.c_str(), &ascii, flags) != IDN2_OK)
-        return fail("invalid international domain name");
-    std::unique_ptr<char, decltype(&idn2_free)> owner(ascii, idn2_free);
-    return std::string(ascii);
-}
-
 Result<std::string> read_host(std::string_view text, bool is_special) {
     auto is_forbidden = [](std::string_view name) {
         return name.find_first_of(" #/:<>?@[\\]^|") != name.npos || name.contains('\0');
@@ -157,7 +146,7 @@ Result<std::string> read_host(std::string_view text, bool is_special) {
     }
     auto name = percent_decode(text);
     if (is_forbidden(name)) return invalid;
-    name = TRY(to_ascii(name));
+    name = TRY(domain_to_ascii(name));
     // Other scripts have their own forms of these characters, which have become ASCII only now.
     auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7F || c == '%'; };
     if (is_forbidden(name) || std::ranges::any_of(name, is_control)) return invalid;
@@ -216,6 +205,17 @@ std::string read_path(std::string_view text, std::string_view separators) {
 }
 
 }  // namespace
+
+Result<std::string> domain_to_ascii(std::string const& name) {
+    if (std::ranges::all_of(name, [](unsigned char c) { return c < 0x80; })) return ascii_lower(name);
+    char* ascii = nullptr;
+    auto flags = IDN2_NFC_INPUT | IDN2_NONTRANSITIONAL;
+    if (name.contains('\0') || find_invalid_utf8(name) ||
+        idn2_to_ascii_8z(name.c_str(), &ascii, flags) != IDN2_OK)
+        return fail("invalid international domain name");
+    std::unique_ptr<char, decltype(&idn2_free)> owner(ascii, idn2_free);
+    return std::string(ascii);
+}
 
 Result<Url> parse_url(std::string_view input) {
     while (!input.empty() && static_cast<unsigned char>(input.front()) <= ' ') input.remove_prefix(1);

@@ -26,6 +26,9 @@ struct Url {
     std::string text() const;
 };
 
+// The form of a name that DNS uses, in lowercase: "xn--p1ai" for "рф".
+Result<std::string> domain_to_ascii(std::string const& name);
+
 // The address must have a scheme. Fails with what is wrong, without repeating any of the address.
 Result<Url> parse_url(std::string_view text);
 
