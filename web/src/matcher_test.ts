@@ -10,4 +10,6 @@ test("a text matches if it holds every word, whatever their order and letter cas
     assert.deepEqual(found(".*"), []);
     assert.deepEqual(found("  "), nodes);
     assert.ok(matcher("domain-suffix a-b")("DomainSuffix a-b.example"));
+    for (const typed of ["ingiltere", "İngiltere", "INGILTERE", "ıngıltere"]) assert.ok(matcher(typed)("İngiltere"), typed);
+    assert.ok(matcher("istanbul")("İSTANBUL") && matcher("ışık")("IŞIK"));
 });
