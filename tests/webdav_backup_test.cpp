@@ -103,6 +103,21 @@ TEST_F(WebDavBackup, RefusesWhatWouldLoseData) {
     EXPECT_THAT(home.read("tolmo.yaml"), Not(HasSubstr("-word")));
 }
 
+TEST(StrangeWebDavServer, MayRefuseInAnyWayToMakeAFolderThatIsThere) {
+    WebServer server;
+    ProgramHome home;
+    DrivenProgram program(home.path());
+    program.shell("started");
+    http::Answer const listing{.status = 207, .body = "<multistatus xmlns='DAV:'/>"}, done{.status = 201};
+    for (int status : {403, 409, 412, 500}) {
+        program.call("save_webdav_config", {{"url", server.url()}, {"username", "u"}, {"password", "p"}});
+        http::Answer const refused{.status = status};
+        server.answer(status == 409 ? std::deque{refused, refused, listing, done}
+                                    : std::deque{refused, listing, done});
+        program.call("create_webdav_backup");
+    }
+}
+
 TEST(SilentWebDavServer, IsGivenUpInTimeAndGetsAnUploadTwice) {
     using namespace std::chrono_literals;
     WebServer server({.status = 201});

@@ -64,19 +64,18 @@ Result<> create_remote_folder(webdav::Client const& client, Duration limit, Wait
         return {};
     }
     if (auto const* refused = made.failure().find<webdav::Refused>()) {
+        // Many servers refuse in ways of their own to create a folder that is there.
+        auto list = [&](Wait const& limited) { return client.list(remote_path(""), limited); };
+        if (refused->is_there_already() || (refused->status != 401 && within(request_time, wait, list))) {
+            log_info(LogCategory::Backup, "Backup directory already exists");
+            return {};
+        }
         if (refused->status == 409) {
             log_warn(LogCategory::Backup,
                      "Backup directory cannot be created because its parent folder does not exist");
             return fail("Failed to create backup directory: parent directory does not exist")
                 .with(Fault{FaultKind::NoWebDavFolder});
         }
-        if (refused->is_there_already()) {
-            log_info(LogCategory::Backup, "Backup directory already exists");
-            return {};
-        }
-        // Perhaps this access may only read, or another request has just created it.
-        auto list = [&](Wait const& limited) { return client.list(remote_path(""), limited); };
-        if (refused->status == 403 && within(request_time, wait, list)) return {};
     }
     auto failure = retold(made.failure(), "Failed to create backup directory: {}", made.failure().message());
     log_warn(LogCategory::Backup, "{}", failure.message());
