@@ -35,6 +35,8 @@ int run(std::vector<std::string> const& arguments) {
     // WebKit would start a thread that polls the free memory for good, even after the last window has gone.
     // Set here, since no other thread reads the environment yet.
     setenv("WEBKIT_DISABLE_MEMORY_PRESSURE_MONITOR", "1", 0);
+    // In the terminal of an editor's snap, both lead to modules for other libraries.
+    for (auto const* name : {"GTK_PATH", "GIO_MODULE_DIR"}) unsetenv(name);
     keep_opengl_out();
     std::unique_ptr<GtkShell> shell;
     auto open = [&]() -> Result<Shell*> {
