@@ -6,7 +6,7 @@ set(page_carried ${CMAKE_BINARY_DIR}/page_carried.cpp)
 # The tools are shared by all build folders, so only one build at a time installs them.
 add_custom_command(
   OUTPUT ${page_installed}
-  COMMAND flock ${page} npm ci --no-audit --no-fund --loglevel=error
+  COMMAND flock ${page} npm ci --include=dev --include=optional --no-audit --no-fund --loglevel=error
   COMMAND ${CMAKE_COMMAND} -E touch ${page_installed}
   DEPENDS ${page}/package.json ${page}/package-lock.json ${page}/.npmrc
   WORKING_DIRECTORY ${page}
