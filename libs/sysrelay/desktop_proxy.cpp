@@ -1,6 +1,9 @@
 #include "sysrelay/desktop_proxy.h"
 
 #include <cstdlib>
+#include <ranges>
+
+#include <unistd.h>
 
 #include "base/ascii_lower.h"
 #include "platform/folders.h"
@@ -36,6 +39,16 @@ std::vector<ProxyKey> keys_to_have(ProxyStore const& store, ProxySetting const& 
     if (!has_exceptions)
         std::erase_if(keys, [&](ProxyKey const& key) { return key.name == store.exceptions_key(); });
     return keys;
+}
+
+// Whether a tool is there that writes KDE's setting. A container on such a desktop may lack both.
+bool has_kde_tool() {
+    auto const* folders = std::getenv("PATH");
+    for (auto const folder : std::views::split(std::string_view(folders ? folders : "/usr/bin"), ':'))
+        for (auto const* tool : {"kwriteconfig6", "kwriteconfig5"})
+            if (access((std::filesystem::path(folder.begin(), folder.end()) / tool).c_str(), X_OK) == 0)
+                return true;
+    return false;
 }
 
 // What a write has found and done so far, over all stores.
@@ -110,7 +123,8 @@ bool browsers_follow_desktop_proxy() {
     // As Chromium decides, which knows MATE only by this variable. Some login managers set another value.
     auto const* session = std::getenv("DESKTOP_SESSION");
     if (session && std::string_view(session) == "mate") return true;
-    return is_session_of({"gnome", "kde", "x-cinnamon", "pantheon", "unity", "deepin", "ukui", "cosmic"});
+    if (is_session_of({"kde"})) return has_kde_tool();
+    return is_session_of({"gnome", "x-cinnamon", "pantheon", "unity", "deepin", "ukui", "cosmic"});
 }
 
 Result<bool> open_browsers_miss_desktop_proxy(Wait const& wait) {

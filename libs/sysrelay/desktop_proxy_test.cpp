@@ -36,6 +36,8 @@ TEST(BrowsersFollowDesktopProxy, OnDesktopsWithASettingOfTheirOwn) {
     for (auto const* desktop : {"XFCE", "LXQt", "sway", "i3"})
         EXPECT_FALSE(follow(desktop, "xfce")) << desktop;
     EXPECT_FALSE(follow(nullptr, nullptr));
+    TemporaryEnvironment without_kde_tools{{"PATH", "/nonexistent"}};
+    EXPECT_FALSE(follow("KDE", nullptr));
 }
 
 class DesktopProxyTest : public testing::Test {
