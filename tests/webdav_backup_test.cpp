@@ -103,34 +103,51 @@ TEST_F(WebDavBackup, RefusesWhatWouldLoseData) {
     EXPECT_THAT(home.read("tolmo.yaml"), Not(HasSubstr("-word")));
 }
 
+http::Answer const listing{.status = 207, .body = "<multistatus xmlns='DAV:'/>"};
+
 TEST(StrangeWebDavServer, MayRefuseInAnyWayToMakeAFolderThatIsThere) {
     WebServer server;
     ProgramHome home;
     DrivenProgram program(home.path());
     program.shell("started");
-    http::Answer const listing{.status = 207, .body = "<multistatus xmlns='DAV:'/>"}, done{.status = 201};
+    http::Answer const done{.status = 201};
     for (int status : {403, 409, 412, 500}) {
         program.call("save_webdav_config", {{"url", server.url()}, {"username", "u"}, {"password", "p"}});
         http::Answer const refused{.status = status};
-        server.answer(status == 409 ? std::deque{refused, refused, listing, done}
-                                    : std::deque{refused, listing, done});
+        server.answer(status == 409 ? std::deque{refused, refused, listing, done, listing}
+                                    : std::deque{refused, listing, done, listing});
         program.call("create_webdav_backup");
+    }
+}
+
+TEST(StrangeWebDavServer, MayRefuseToListUnlessItIsAWebPage) {
+    WebServer server;
+    ProgramHome home;
+    DrivenProgram program(home.path());
+    program.shell("started");
+    http::Answer const done{.status = 201}, page{.status = 200, .body = "<html>Log in"};
+    for (auto const& answer : std::vector<http::Answer>{
+             {.status = 405}, {.status = 207}, {.status = 200, .body = listing.body}, page}) {
+        program.call("save_webdav_config", {{"url", server.url()}, {"username", "u"}, {"password", "p"}});
+        server.answer({done, done, answer});
+        auto const said = program.ask({{"cmd", "create_webdav_backup"}});
+        EXPECT_EQ(said["err"]["fault"]["kind"], answer.body == page.body ? Value("noWebDavFolder") : Value());
     }
 }
 
 TEST(SilentWebDavServer, IsGivenUpInTimeAndGetsAnUploadTwice) {
     using namespace std::chrono_literals;
-    WebServer server({.status = 201});
+    WebServer server(listing);
     ProgramHome home;
     DrivenProgram program(home.path());
     program.shell("started");
     program.call("save_webdav_config", {{"url", server.url()}, {"username", "u"}, {"password", "p"}});
     Mapping const file{{"filename", "a.zip"}};
 
-    server.answer({{.status = 405}, {.status = 503}, {.status = 201}});
+    server.answer({{.status = 405}, {.status = 503}, {.status = 201}, listing});
     program.call("create_webdav_backup");
     auto const sent = server.requests();
-    ASSERT_EQ(sent.size(), 3);
+    ASSERT_EQ(sent.size(), 4);
     EXPECT_THAT(sent[2].body, testing::StartsWith("PK"));
     EXPECT_TRUE(sent[2].body == sent[1].body);
 

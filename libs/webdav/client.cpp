@@ -122,10 +122,13 @@ Result<std::vector<File>> Client::list(std::string_view folder, Wait const& wait
                            .headers = {{"depth", "1"}, {"Content-Type", "text/xml; charset=\"utf-8\""}},
                            .body = all_properties};
     auto reply = TRY(send(folder, std::move(propfind), wait));
-    if (!is_success(reply.status))
+    auto const xml = text_of(reply);
+    // Some servers send a listing with status 200. Web pages, such as a hotel's login, answer everything with it.
+    bool const is_multistatus = reply.status == 207 || (is_success(reply.status) && find_failed_status(xml));
+    if (!is_multistatus)
         return Failure(Refused{reply.status})
             .context(fmt::format("the server answered with status {}, expected 207", reply.status));
-    return read_listing(text_of(reply));
+    return read_listing(xml);
 }
 
 Result<> Client::remove(std::string_view path, Wait const& wait) const {

@@ -10,6 +10,7 @@
 #include "context/product.h"
 #include "core/backup/archive.h"
 #include "feat/restore.h"
+#include "http/status.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
@@ -35,7 +36,8 @@ Failure with_fault_of(webdav::Refused const& refused, Failure const& failure) {
     using enum FaultKind;
     if (!refused.moved_to.empty()) return failure.with(Fault{AddressMoved, {{"address", refused.moved_to}}});
     if (refused.wants_other_login) return failure.with(Fault{LoginKindUnknown});
-    if (refused.status == 405 || refused.status == 501) return failure.with(Fault{NoWebDavFolder});
+    if (http::is_success(refused.status) || refused.status == 405 || refused.status == 501)
+        return failure.with(Fault{NoWebDavFolder});
     if (refused.status == 413) return failure.with(Fault{FileTooLarge});
     if (refused.status == 507) return failure.with(Fault{ServerFull});
     return with_fault_of_status(failure, refused.status);
@@ -56,6 +58,11 @@ Result<T> logged(Result<T> result, std::string_view what) {
     return result;
 }
 
+Result<std::vector<webdav::File>> list_remote_folder(webdav::Client const& client, Wait const& wait) {
+    return within(request_time, wait,
+                  [&](Wait const& limited) { return client.list(remote_path(""), limited); });
+}
+
 Result<> create_remote_folder(webdav::Client const& client, Duration limit, Wait const& wait) {
     auto const made =
         within(limit, wait, [&](Wait const& limited) { return client.make_folder(remote_folder, limited); });
@@ -65,8 +72,7 @@ Result<> create_remote_folder(webdav::Client const& client, Duration limit, Wait
     }
     if (auto const* refused = made.failure().find<webdav::Refused>()) {
         // Many servers refuse in ways of their own to create a folder that is there.
-        auto list = [&](Wait const& limited) { return client.list(remote_path(""), limited); };
-        if (refused->is_there_already() || (refused->status != 401 && within(request_time, wait, list))) {
+        if (refused->is_there_already() || (refused->status != 401 && list_remote_folder(client, wait))) {
             log_info(LogCategory::Backup, "Backup directory already exists");
             return {};
         }
@@ -132,7 +138,7 @@ Result<> WebDavBackups::create_backup_and_upload_webdav(Wait const& wait) {
 
 Result<> WebDavBackups::upload(std::filesystem::path const& archive, Wait const& wait) {
     auto const client = TRY(get_client(WebDavOperation::Upload, wait));
-    return retry({.attempts = 2, .delay = upload_pause}, wait, [&](Attempt& attempt) {
+    TRY(retry({.attempts = 2, .delay = upload_pause}, wait, [&](Attempt& attempt) {
         auto sent = within(transfer_time, wait, [&](Wait const& limited) -> Result<> {
             return client.upload(remote_path(archive.filename().string()), TRY(read_bytes(archive)), limited);
         });
@@ -140,14 +146,17 @@ Result<> WebDavBackups::upload(std::filesystem::path const& archive, Wait const&
             log_warn(LogCategory::Backup, "Upload failed: {}, retrying in {}", sent.failure().message(),
                      upload_pause);
         return sent;
-    });
+    }));
+    // A web page may take the file and keep nothing. Any other failure tells nothing: some servers can't list.
+    auto const listed = list_remote_folder(client, wait);
+    auto const* refused = listed ? nullptr : listed.failure().find<webdav::Refused>();
+    if (refused && http::is_success(refused->status)) return listed.failure();
+    return {};
 }
 
 Result<std::vector<WebDavFile>> WebDavBackups::list_webdav_backup(Wait const& wait) {
     auto list = [&]() -> Result<std::vector<webdav::File>> {
-        auto const client = TRY(get_client(WebDavOperation::List, wait));
-        return within(request_time, wait,
-                      [&](Wait const& limited) { return client.list(remote_path(""), limited); });
+        return list_remote_folder(TRY(get_client(WebDavOperation::List, wait)), wait);
     };
     auto listed = TRY(logged(list(), "Failed to list WebDAV backup files"));
     std::vector<WebDavFile> files;
