@@ -82,7 +82,7 @@ TEST_F(SystemProxy, SendsAClientThroughTheCoreUntilTheExit) {
     auto const fixed = program->call("get_sys_proxy");
     EXPECT_EQ(fixed["enable"], true);
     EXPECT_EQ(fixed["server"], "127.0.0.1:7897");
-    EXPECT_EQ(fixed["bypass"].text()->str().size(), 213);
+    EXPECT_EQ(fixed["bypass"].text()->str().size(), 222);
     EXPECT_EQ(write_json(program->call("get_auto_proxy")), R"({"enable":false,"url":""})");
     desktop.set("ignore-hosts", "['a', 'b']");
     EXPECT_EQ(program->call("get_sys_proxy")["bypass"], "a;b");

@@ -34,8 +34,7 @@ std::vector<std::string> bypass_entries(std::string_view bypass) {
     while (!bypass.empty()) {
         auto end = std::min(bypass.find_first_of(";,"), bypass.size());
         auto entry = trimmed(bypass.substr(0, end));
-        // "<local>", any name without a dot, has no equivalent here.
-        if (!entry.empty() && entry != "<local>") entries.push_back(as_range(entry));
+        if (!entry.empty()) entries.push_back(as_range(entry));
         bypass.remove_prefix(std::min(end + 1, bypass.size()));
     }
     return entries;

@@ -1,7 +1,9 @@
 // The list of hosts that clients reach without the proxy. The settings hold it as one text, the desktops
 // as a list in another notation:
 //
-//     bypass_entries("localhost; 10.*;;172.16.*;<local>")    // {"localhost", "10.0.0.0/8", "172.16.0.0/16"}
+//     bypass_entries("localhost; 10.*;;<local>")    // {"localhost", "10.0.0.0/8", "<local>"}
+//
+// "<local>" stands for names without a dot. Chromium and KDE understand it, others ignore it.
 #pragma once
 
 #include <string>

@@ -16,8 +16,9 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 TEST(BypassEntries, AreTranslatedToWhatDesktopsUnderstand) {
-    EXPECT_THAT(bypass_entries(" localhost ;;10.*;172.16.*,192.168.1.*;<local>;*.local;"),
-                ElementsAre("localhost", "10.0.0.0/8", "172.16.0.0/16", "192.168.1.0/24", "*.local"));
+    EXPECT_THAT(
+        bypass_entries(" localhost ;;10.*;172.16.*,192.168.1.*;<local>;*.local;"),
+        ElementsAre("localhost", "10.0.0.0/8", "172.16.0.0/16", "192.168.1.0/24", "<local>", "*.local"));
     for (auto const* kept : {"*", "256.*", "1.2.3.4.*", "10.*.1", "10*", "a.*", "10.0.0.0/8", "::1"})
         EXPECT_THAT(bypass_entries(kept), ElementsAre(kept));
 }

@@ -24,7 +24,8 @@ TEST(ProxyTargetTest, FollowsTheSettings) {
         return std::get<Sysproxy>(desired_proxy_target(*read_json<ITolmo>(settings), 7897, 1, 1).setting);
     };
     auto const usual = fixed(R"({"enable_system_proxy":true,"use_default_bypass":false})").bypass;
-    EXPECT_THAT(usual, testing::EndsWith("172.31.*;::1;fe80::/10;fc00::/7;*.local;<local>"));
+    EXPECT_THAT(usual, testing::StartsWith("localhost;127.0.0.1;127.*;192.168.*;"));
+    EXPECT_THAT(usual, testing::EndsWith("172.31.*;::1;*.local;*.lan;*.home.arpa;<local>"));
     EXPECT_EQ(fixed(R"({"enable_system_proxy":true,"system_proxy_bypass":" a;"})").bypass, usual + "; a;");
     EXPECT_EQ(fixed(R"({"enable_system_proxy":true,"proxy_host":"[::1]"})").host, "::1");
 

@@ -12,10 +12,12 @@ namespace {
 
 constexpr std::uint64_t usual_guard_seconds = 30;
 
+// GNOME's terminals make `no_proxy` of it. There, wget and Python's urllib know no ranges, so 127.0.0.1 is named too, and
+// Python's httpx fails at ranges of IPv6.
 constexpr std::string_view default_bypass_list =
-    "localhost;127.*;192.168.*;10.*;172.16.*;172.17.*;172.18.*;172.19.*;172.20.*;172.21.*;172.22.*;172.23.*;"
-    "172.24.*;172.25.*;172.26.*;172.27.*;172.28.*;172.29.*;172.30.*;172.31.*;"
-    "::1;fe80::/10;fc00::/7;*.local;<local>";
+    "localhost;127.0.0.1;127.*;192.168.*;10.*;172.16.*;172.17.*;172.18.*;172.19.*;172.20.*;172.21.*;172.22.*;"
+    "172.23.*;172.24.*;172.25.*;172.26.*;172.27.*;172.28.*;172.29.*;172.30.*;172.31.*;"
+    "::1;*.local;*.lan;*.home.arpa;<local>";
 
 std::string build_bypass_list(bool use_default, std::string const& users_list) {
     if (users_list.empty()) return std::string(default_bypass_list);
