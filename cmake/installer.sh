@@ -120,7 +120,16 @@ if [ "$(id -u)" = 0 ] && [ "$user" != 0 ] && [ "$user" != 4294967295 ]; then
     exec setpriv --reuid="$user" --regid="$(id -g "$user")" --init-groups --reset-env sh "$package" --without-start
 fi
 
-entries=${XDG_DATA_HOME:-$HOME/.local/share}/applications
+# In the terminal of VS Code's snap, a second variable holds the user's own folder, as src/main.cpp explains.
+data=${XDG_DATA_HOME:-}
+case ${XDG_DATA_HOME_VSCODE_SNAP_ORIG+kept}$data in
+    kept*/snap/*)
+        snap=${data##*/snap/}
+        data=$XDG_DATA_HOME_VSCODE_SNAP_ORIG
+        case $data in */snap/"${snap%%/*}"/*) data= ;; esac ;;
+esac
+data=${data:-$HOME/.local/share}
+entries=$data/applications
 folder=$(sed -n 's|^Icon=\(.*\)/icons/.*|\1|p' "$entries/$entry" 2>/dev/null || true)
 # The entry can also be that of a build, which has no such file.
 [ -f "$folder/$entry" ] && [ -w "$folder" ] || folder=$HOME/.local/opt/$name

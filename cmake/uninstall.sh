@@ -43,7 +43,15 @@ fi
 [ "$(id -u)" = "$user" ] ||
     exec setpriv --reuid="$user" --regid="$(id -g "$user")" --init-groups --reset-env "$folder/$name-uninstall" "$@"
 
-data=${XDG_DATA_HOME:-$HOME/.local/share}
+# In the terminal of VS Code's snap, a second variable holds the user's own folder, as src/main.cpp explains.
+data=${XDG_DATA_HOME:-}
+case ${XDG_DATA_HOME_VSCODE_SNAP_ORIG+kept}$data in
+    kept*/snap/*)
+        snap=${data##*/snap/}
+        data=$XDG_DATA_HOME_VSCODE_SNAP_ORIG
+        case $data in */snap/"${snap%%/*}"/*) data= ;; esac ;;
+esac
+data=${data:-$HOME/.local/share}
 config=${XDG_CONFIG_HOME:-$HOME/.config}
 profiles=$data/@APP_IDENTIFIER@
 

@@ -88,9 +88,11 @@ TEST_F(Package, IsRemovedWithItsEntriesButWithoutTheUsersData) {
               "tolmo.yaml\n");
     EXPECT_EQ(run("cat ~/.config/mimeapps.list"), "text/html=a.desktop\nx-scheme-handler/brask=a.desktop;\n");
 
-    install("true");
-    run("~/.local/opt/brask-tolmo/brask-tolmo-uninstall --data");
+    // In the terminal of VS Code's snap, which keeps the user's own folder in the second variable.
+    run("export XDG_DATA_HOME=~/snap/code/1 XDG_DATA_HOME_VSCODE_SNAP_ORIG=~/.local/share; sh ./package; "
+        "~/.local/opt/brask-tolmo/brask-tolmo-uninstall --data");
     EXPECT_FALSE(exists(home / "."));
+    EXPECT_FALSE(exists(home.path() / "snap"));
 }
 
 }  // namespace

@@ -35,7 +35,9 @@ before(async () => {
     await once(server.listen(0, "127.0.0.1"), "listening");
     site = `127.0.0.1:${server.address().port}`;
     planCore();
-    window = await DrivenWindow.start({}, { TOLMO_CORE_PLAN: plan });
+    // As in the terminal of VS Code's snap. The user's own folder counts.
+    const terminal = { XDG_DATA_HOME: "/proc/snap/code/1", XDG_DATA_HOME_VSCODE_SNAP_ORIG: "" };
+    window = await DrivenWindow.start({}, { TOLMO_CORE_PLAN: plan, ...terminal });
 });
 
 after(async () => {
