@@ -116,7 +116,7 @@ void close_lan_at_one_address(Mapping& config, std::vector<std::string>& left_ou
         return;
     auto const ip = address.text() ? IpAddress::parse(without_brackets(*address.text())) : std::nullopt;
     if (ip && ip->is_unspecified()) {
-        if (ip->family == AF_INET6) config.set("bind-address", "*");  // the same, in the core's own spelling
+        config.set("bind-address", "*");  // the same, in the core's own spelling
         return;
     }
     left_out.push_back(describe_setting("bind-address", address));

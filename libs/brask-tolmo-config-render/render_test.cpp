@@ -104,7 +104,7 @@ TEST(Render, PortsAtOneAddressWouldKeepThisMachineOutSoOthersAre) {
                                         {"198.51.100.7"},
                                         {"5"},
                                         {"'[fd00::7]'"},
-                                        {"0.0.0.0", "0.0.0.0"},
+                                        {"0.0.0.0", "*"},
                                         {"'::'", "*"},
                                         {"'[::]'", "*"},
                                         {"127.0.0.1", "*"},
