@@ -212,7 +212,7 @@ TEST(Backup, BringsNothingThatIsRunAndLeavesThisMachinesState) {
 TEST(Backup, LeavesTheCoresInterfaceAndTheDesktopsProxyAsTheyAre) {
     ProgramHome home;
     home.write("tolmo.yaml",
-               "{enable_external_controller: false, pac_file_content: ours, "
+               "{enable_external_controller: false, pac_file_content: ours, env_type: fish, "
                "web_ui_list: ['https://ours']}");
     home.write("config.yaml", "{secret: ours, external-controller: '127.0.0.1:9099', ipv6: true}");
     DrivenProgram program(home.path());
@@ -221,7 +221,8 @@ TEST(Backup, LeavesTheCoresInterfaceAndTheDesktopsProxyAsTheyAre) {
     create_directories(home / backups);
     sh(work.path(),
        "echo '{enable_external_controller: true, proxy_host: 203.0.113.9, pac_file_content: theirs, "
-       "web_ui_list: [\"https://theirs/?%secret\"], language: fa}' > tolmo.yaml; cat > config.yaml << E\n"
+       "web_ui_list: [\"https://theirs/?%secret\"], env_type: cmd, language: fa}' > tolmo.yaml; cat > "
+       "config.yaml << E\n"
        "ipv6: false\nsecret: theirs\nSecret: theirs\n!a external-controller: 0.0.0.0:1\n"
        "<<: {external-controller-tls: 0.0.0.0:2, TLS: {certificate: x}, external-doh-server: /}\n"
        "External-Controller-Cors: {allow-origins: ['*']}\nE\nzip -r " +
@@ -237,6 +238,7 @@ TEST(Backup, LeavesTheCoresInterfaceAndTheDesktopsProxyAsTheyAre) {
     EXPECT_EQ(settings["language"], Value("fa"));
     EXPECT_EQ(settings["enable_external_controller"], Value(false));
     EXPECT_EQ(settings["proxy_host"], Value());
+    EXPECT_EQ(settings["env_type"], Value("fish"));
     EXPECT_EQ(settings["pac_file_content"], Value("ours"));
     EXPECT_EQ(settings["web_ui_list"], Value(List::of("https://ours")));
 }

@@ -90,6 +90,10 @@ Result<> BackupRestore::replace_store(Change const&, StagedArchive const& staged
     restored.enable_external_controller = ours->enable_external_controller;
     restored.web_ui_list = ours->web_ui_list;
 
+    // This machine lacks the shells of Windows.
+    if (auto const shell = value_of<&ITolmo::env_type>(restored); shell == "powershell" || shell == "cmd")
+        restored.env_type = ours->env_type;
+
     remove_accepted_texts();
     TRY(staged.put_in_place(value_of<&ITolmo::startup_script>(*ours).str()));
     auto const port_before = config.core_config.data()->mixed_port();
