@@ -61,7 +61,12 @@ bool is_web_engine_replaced() {
 Result<std::unique_ptr<GtkShell>> GtkShell::open(GtkShellSettings settings) {
     g_set_prgname(settings.name.c_str());
     gdk_set_allowed_backends("x11,wayland");  // only X offers global keys and a window's place
-    if (!gtk_init_check(nullptr, nullptr)) return fail("there is no display to show a window on");
+    // Else it loads a driver for OpenGL, which nothing here uses. Removed again, since children would inherit it.
+    bool const is_set_by_user = getenv("GDK_GL");
+    setenv("GDK_GL", "disable", 0);
+    bool const has_display = gtk_init_check(nullptr, nullptr);
+    if (!is_set_by_user) unsetenv("GDK_GL");
+    if (!has_display) return fail("there is no display to show a window on");
     return std::unique_ptr<GtkShell>(new GtkShell(std::move(settings)));
 }
 
