@@ -28,8 +28,10 @@ protected:
                                      .languages = {"de-CH"}});
         EXPECT_TRUE(shell.ok()) << shell.failure().full();
         shell_ = std::move(*shell);
-        Timer limit(Clock::now() + 60s, [this] { shell_->exit(1); });
-        EXPECT_EQ(shell_->run(*this), 0) << "the page didn't finish in time";
+        {
+            Timer limit(Clock::now() + 60s, [this] { shell_->exit(1); });
+            EXPECT_EQ(shell_->run(*this), 0) << "the page didn't finish in time";
+        }
         shell_.reset();
         return done_;
     }
