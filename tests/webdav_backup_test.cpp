@@ -131,7 +131,10 @@ TEST(StrangeWebDavServer, MayRefuseToListUnlessItIsAWebPage) {
         program.call("save_webdav_config", {{"url", server.url()}, {"username", "u"}, {"password", "p"}});
         server.answer({done, done, answer});
         auto const said = program.ask({{"cmd", "create_webdav_backup"}});
-        EXPECT_EQ(said["err"]["fault"]["kind"], answer.body == page.body ? Value("noWebDavFolder") : Value());
+        if (answer.body == page.body)
+            EXPECT_EQ(said["err"]["fault"]["kind"], "noWebDavFolder");
+        else
+            EXPECT_EQ(said["err"], Value()) << answer.status;
     }
 }
 
