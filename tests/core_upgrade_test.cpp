@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "build_settings.h"
 #include "data/json.h"
 #include "tests/installed_copy.h"
 #include "tests/program_home.h"
@@ -68,7 +69,8 @@ TEST_F(CoreUpgrade, ReplacesAndRestartsTheCore) {
     publish(works);
     expect_upgrade();
     EXPECT_EQ(site.requests().at(0).target, "/latest/download/version.txt");
-    EXPECT_EQ(site.requests().at(1).target, "/download/v9.0.0/mihomo-linux-amd64-v1-v9.0.0.gz");
+    EXPECT_EQ(site.requests().at(1).target,
+              fmt::format("/download/v9.0.0/{}-v9.0.0.gz", build_settings::core_asset));
 
     publish(works, "echo > other; zip package.zip core other; mv package.zip package");
     expect_upgrade();
@@ -177,7 +179,8 @@ TEST_F(CoreUpgrade, FollowsTheChannelOfTheSelectedBuild) {
     publish(fmt::format("exec {}/tolmo-mihomo \"$@\"", installed.path().string()));
     program.call("upgrade_brask_core", {{"force", false}});
     EXPECT_EQ(site.requests().at(0).target, "/download/Prerelease-Alpha/version.txt");
-    EXPECT_EQ(site.requests().at(1).target, "/download/Prerelease-Alpha/mihomo-linux-amd64-v1-v9.0.0.gz");
+    EXPECT_EQ(site.requests().at(1).target,
+              fmt::format("/download/Prerelease-Alpha/{}-v9.0.0.gz", build_settings::core_asset));
     EXPECT_EQ(sh(installed.path(), "./tolmo-mihomo-alpha -v"), "Some Core v9.0.0\n");
 }
 

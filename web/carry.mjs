@@ -30,8 +30,9 @@ ${files.map(({ name, symbol }) => `${symbol}: .incbin "${folder}/${name}.gz"\n${
 .popsection
 )");
 
+// Hidden: through the global offset table, all would have the same address on ARM.
 extern "C" {
-${files.map(({ symbol }) => `extern char const ${symbol}[], ${symbol}_end[];`).join("\n")}
+${files.map(({ symbol }) => `[[gnu::visibility("hidden")]] extern char const ${symbol}[], ${symbol}_end[];`).join("\n")}
 }
 
 namespace tolmo {
