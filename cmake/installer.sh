@@ -35,8 +35,17 @@ $1"
     fi >/dev/null 2>&1 || true
 }
 
-# Fails if the system lacks a library that the programs in this folder need.
+# The kind of processor that a program is built for: bytes 19 and 20 of its ELF header. Prints nothing for a script.
+processor_of() { od -An -tx1 -w20 -N20 "$1" | sed -n 's/^ 7f 45 4c 46 .* \(.. ..\)$/\1/p'; }
+
+# Fails if the system lacks a library that the programs in this folder need, or has another kind of processor.
 check_libraries() {
+    case $(processor_of "$1/$name") in
+        "" | "$(processor_of /bin/sh)") ;;
+        *)
+            echo "It was built for another kind of processor." >&2
+            return 1 ;;
+    esac
     missing=$(find "$1" -type f -name "$name*" -exec env LC_ALL=C ldd {} + 2>&1 | grep 'not found' || true)
     [ -n "$missing" ] || return 0
     case $missing in

@@ -62,6 +62,14 @@ TEST_F(Package, LeavesTheOldVersionIfItIsIncomplete) {
                 EndsWith("this file is incomplete: then download it again.\nold\n"));
 }
 
+TEST_F(Package, LeavesTheOldVersionIfItIsForAnotherKindOfProcessor) {
+    install("echo old");
+    EXPECT_THAT(run(R"(head -c 18 /bin/sh >brask-tolmo; echo xx >>brask-tolmo
+        SIDECAR=. "$BUILT/../../cmake/make-package" package brask-tolmo
+        ! sh ./package 2>&1; ~/.local/opt/brask-tolmo/brask-tolmo)"),
+                EndsWith("built for another kind of processor.\nold\n"));
+}
+
 TEST_F(Package, LeavesANewerCoreInPlace) {
     for (auto const* version : {"v1.19.4", "v1.19.31", "v1.19.5"}) {
         run(fmt::format("printf '#!/bin/sh\\necho Core Name {} linux' >tolmo-mihomo", version));
