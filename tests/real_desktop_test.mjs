@@ -332,7 +332,7 @@ scenario("the window isn't empty after the page's process has ended behind it", 
 });
 
 scenario("once an update has replaced WebKitGTK, a new start opens the window", async () => {
-    const library = run("ldconfig", "-p").match(/\S+\/libjavascriptcoregtk-4.1.so.0$/m)[0];
+    const library = run("/sbin/ldconfig", "-p").match(/\S+\/libjavascriptcoregtk-4.1.so.0$/m)[0];
     const folder = mkdtempSync(join(HOME, "libraries-"));
     run("cp", "-L", library, folder);
     startPanel();
