@@ -67,10 +67,11 @@ protected:
             copy_file(*sibling_program(name), programs / name);
             permissions(programs / name, fs::perms(0755));
         }
-        // A password prompt that is answered at once.
+        // A password prompt that is answered at once, by a pkexec that refuses unknown shells as the real one does.
         copy_file("/usr/bin/setpriv", programs / "become");
         permissions(programs / "become", fs::perms(04755));
-        set_prompt(R"(PKEXEC_UID=$(id -u) exec become --reuid 0 --regid 0 --clear-groups "$@")");
+        set_prompt(R"(grep -qx "$SHELL" /etc/shells || exit 127
+                      PKEXEC_UID=$(id -u) exec become --reuid 0 --regid 0 --clear-groups "$@")");
         for (auto const* folder : {"run", "core"}) create_directory(home.path() / folder);
         home.write("tolmo.yaml", "enable_system_proxy: true");
         if (user != root && chown(home.path().c_str(), user, user) != 0)
@@ -98,6 +99,7 @@ protected:
     DriverOptions options() const {
         DriverOptions options{
             .environment = {{"PATH", fmt::format("{}:{}", programs.native(), getenv("PATH"))},
+                            {"SHELL", "/home/user/.nix-profile/bin/zsh"},
                             {"BRASK_TOLMO_LOG", "debug"}}};
         auto const id = std::to_string(user);
         if (user != root)

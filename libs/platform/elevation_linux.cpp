@@ -15,6 +15,7 @@ Program elevated(Program program) {
     if (is_elevated()) return program;
     program.arguments.insert(program.arguments.begin(), program.path.native());
     program.path = elevating_program;
+    program.environment["SHELL"] = "/bin/sh";  // pkexec refuses one that /etc/shells doesn't name
     return program;
 }
 
