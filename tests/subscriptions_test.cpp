@@ -677,6 +677,18 @@ TEST_F(SubscriptionsTest, RefreshThemselvesWhenTheyAreDue) {
     EXPECT_TRUE(core_has("newest"));
 }
 
+TEST_F(SubscriptionsTest, RefreshThemselvesSoonAfterTheLoginToANetwork) {
+    TlsServer const login_page(4433);
+    server.answer({{.status = 302, .headers = {{"Location", login_page.url()}}}});
+    start_with_subscription("updated: 1, option: {update_interval: 1440}");
+    program->wait_for_event("profile-update-completed");
+    EXPECT_FALSE(core_has("new"));
+    server.answer({with_node("new")});
+    program->pass(61s);
+    program->wait_for_event("profile-update-completed");
+    EXPECT_TRUE(core_has("new"));
+}
+
 TEST_F(SubscriptionsTest, ComeFromLinks) {
     start();
     auto const open_link = [&](std::string_view more) {

@@ -3,6 +3,7 @@
 #include "base/mask.h"
 #include "base/saturated.h"
 #include "base/unix_time.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/download.h"
@@ -25,6 +26,12 @@ std::uint64_t first_delay(std::uint64_t minutes, std::optional<std::uint64_t> up
     if (*updated == 0 || *updated > now) return initial ? 0 : interval;
     auto const elapsed = now - *updated;
     return interval - std::min(elapsed, interval);
+}
+
+// As a network's login page has one in place of the server's.
+bool has_met_untrusted_certificate(Failure const& failure) {
+    auto const fault = fault_of(failure);
+    return fault && fault->kind == FaultKind::CertificateUntrusted;
 }
 
 }  // namespace
@@ -65,6 +72,7 @@ void ProfileTimer::on_updated(std::string const& uid) {
     if (found == table_->entries.end() || found->second.in_flight || !table_->is_initialised) return;
     auto& entry = found->second;
     entry.has_failed = false;
+    entry.unanswered_pause = entry.untrusted_pause = {};
     schedule_timer_task(uid, entry, saturated<std::chrono::minutes>(entry.interval_minutes));
 }
 
@@ -177,12 +185,15 @@ void ProfileTimer::finish_timer_task(std::string const& uid, Result<> const& upd
     auto& entry = table_->entries.at(uid);
     entry.in_flight = false;
     entry.has_failed = !updated;
-    bool const was_reached = updated || !updated.failure().find<ServerNotReached>();
-    entry.retry_pause = was_reached ? Duration() : pause_without_answer(entry.retry_pause);
     auto const interval = saturated<std::chrono::minutes>(entry.interval_minutes);
-    if (!entry.retired)
-        return schedule_timer_task(uid, entry,
-                                   was_reached ? interval : std::min(entry.retry_pause, interval));
+    auto pause = interval;
+    if (!updated && updated.failure().find<ServerNotReached>())
+        pause = entry.unanswered_pause = pause_without_answer(entry.unanswered_pause);
+    else if (!updated && has_met_untrusted_certificate(updated.failure()))
+        pause = entry.untrusted_pause = std::clamp<Duration>(2 * entry.untrusted_pause, 1min, interval);
+    else
+        entry.unanswered_pause = entry.untrusted_pause = {};
+    if (!entry.retired) return schedule_timer_task(uid, entry, std::min(pause, interval));
     table_->entries.erase(uid);
     log_debug(category, "Dropped retired timer task now that its update finished: uid={}", uid);
 }

@@ -5,7 +5,8 @@
 //
 // Countdowns follow `Clock`, so they go on while the machine sleeps. An item has at most one automatic update at a time;
 // the next one comes a whole interval after it has ended, whether it failed or not. Only what no server has answered, as
-// without a network, is tried again within minutes.
+// without a network, is tried again within minutes. After an untrusted certificate, as in a network that wants a login
+// first, the pause begins with a minute and doubles up to the interval.
 // All functions but `stop` may be called from any thread and never wait.
 #pragma once
 
@@ -69,8 +70,9 @@ private:
         Timer timer;
         bool in_flight = false;
         bool has_failed = false;
-        Duration retry_pause{};  // none unless no server was reached
-        bool retired = false;    // it left the list during its update
+        // The latest pause after each kind of failure that is tried again early. Any other outcome resets both.
+        Duration unanswered_pause{}, untrusted_pause{};
+        bool retired = false;  // it left the list during its update
     };
     // Shared with the timers' callbacks, which may outlast this object.
     struct Table {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "brask-tolmo-faults/fault.h"
 #include "config/config.h"
 #include "core/notify/page_events.h"
 #include "tests/support/eventually.h"
@@ -142,6 +143,39 @@ TEST_F(ProfileTimerTest, TriesAgainWithinMinutesIfNoServerWasReached) {
     pass(50min, 3);
     pass(11min, 4);
     finish(4);
+}
+
+TEST_F(ProfileTimerTest, TriesAgainAfterEverLongerPausesIfACertificateIsUntrusted) {
+    auto const untrusted = fail("a login page").with(Fault{FaultKind::CertificateUntrusted});
+    Failure const silent = ServerNotReached{"no network"};
+    set_interval(5, 1);
+    timer.init();
+    pass(0s, 1);
+    int updates = 1;
+    auto const expect_pause = [&](Failure const& outcome, Duration pause) {
+        failure = outcome;
+        finish(updates);
+        pass(pause - 10s, updates);
+        pass(11s, ++updates);
+    };
+    for (auto const& [outcome, pause] : std::vector<std::pair<Failure, Duration>>{
+             {silent, 1min},
+             {silent, 2min},
+             {untrusted, 1min},
+             {untrusted, 2min},
+             {silent, 4min},
+             {untrusted, 4min},
+             {untrusted, 5min},
+             {fail("404"), 5min},
+             {untrusted, 1min},
+             {untrusted, 2min},
+         })
+        expect_pause(outcome, pause);
+    finish(updates);
+    timer.on_updated("R1");  // by the user
+    pass(5min, ++updates);
+    expect_pause(untrusted, 1min);
+    finish(updates);
 }
 
 TEST_F(ProfileTimerTest, BearsAnyNumber) {
