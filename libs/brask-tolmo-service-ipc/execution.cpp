@@ -12,7 +12,6 @@
 #include "base/ascii_lower.h"
 #include "base/system_error.h"
 #include "brask-tolmo-service-ipc/installer.h"
-#include "brask-tolmo-service-ipc/registration.h"
 #include "platform/processes.h"
 
 namespace tolmo {
@@ -55,16 +54,6 @@ Result<> lock_legacy_file(Descriptor const& file) {
     return SystemError().context("could not reserve legacy core execution lock {}", legacy_file);
 }
 
-Result<> rule_out_legacy_service() {
-    if (!TRY(open_registered_service().context(
-            "cannot rule out a registered service using the legacy core execution lock")))
-        return {};
-    return fail(
-        "legacy core execution lock is unavailable while service {} is registered; start or upgrade the "
-        "service before Sidecar fallback",
-        service_name);
-}
-
 bool serves_traffic(RunningProcess const& core) {
     return std::ranges::none_of(core.arguments,
                                 [](auto const& word) { return word == "-t" || word == "-v"; });
@@ -96,7 +85,7 @@ Result<Descriptor> open_legacy_execution_lock() {
 Result<CoreExecutionLock> acquire_core_execution_lock() {
     auto mutex = TRY(take_mutex());
     auto file = TRY(open_legacy_execution_lock());
-    TRY(file ? lock_legacy_file(file) : rule_out_legacy_service());
+    if (file) TRY(lock_legacy_file(file));
     TRY(ensure_no_running_core());
     return CoreExecutionLock(std::move(mutex), std::move(file));
 }

@@ -27,6 +27,8 @@ class CoreExecution : public testing::Test {
     void TearDown() override {
         if (!IsSkipped()) fs::remove_all(legacy_file);
     }
+
+protected:
     ServiceFolders const folders_;
 };
 
@@ -51,6 +53,13 @@ TEST_F(CoreExecution, RefusesALockFileOfAnotherKind) {
     fs::remove(legacy_file);
     fs::create_symlink("/etc/passwd", legacy_file);
     EXPECT_EQ(acquired(), "coordination entry is not a regular file");
+}
+
+TEST_F(CoreExecution, DoesWithoutTheLockFileIfItCantBeCreated) {
+    folders_.register_service();
+    fs::rename("/run/lock", "/run/no-lock");
+    EXPECT_EQ(acquired(), "ok");
+    fs::rename("/run/no-lock", "/run/lock");
 }
 
 TEST_F(CoreExecution, RefusesBesideACoreThatServesTraffic) {
