@@ -85,7 +85,7 @@ TEST(Product, HasAnUpdateKeyOfTheRightForm) {
     auto updater = product_settings().plugins["updater"];
     auto key = from_base64(*updater["pubkey"].text());
     ASSERT_TRUE(key);
-    EXPECT_THAT(*key, ::testing::MatchesRegex("untrusted comment: .{37}\n.{56}\n"));
+    EXPECT_THAT(*key, ::testing::MatchesRegex("untrusted comment: [^\n]*\nRW.{54}\n"));
     EXPECT_THAT(*updater["endpoints"].list(), SizeIs(3));
 }
 
