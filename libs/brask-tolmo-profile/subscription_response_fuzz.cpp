@@ -28,7 +28,8 @@ void check_body(std::string const& text) {
     expect(!find_invalid_utf8(text), "the decoded body is not UTF-8");
     auto const parsed = parse_subscription_response({}, {}, text);
     if (!parsed) return expect(!parsed.failure().full().contains("SECRET"), parsed.failure().full());
-    expect(text.ends_with(parsed->data) && read_yaml(parsed->data), "accepted, but unreadable:\n" + text);
+    expect(text.ends_with(parsed->data) && read_core_yaml(parsed->data),
+           "accepted, but unreadable:\n" + text);
 }
 
 }  // namespace
@@ -55,7 +56,8 @@ std::vector<std::string> seeds() {
 
 void check(std::string_view input) {
     auto head = take_until(input, "\n\n");
-    auto const url = http::parse_url(take_until(head, "\n")).value_or({});
+    auto url = http::parse_url(take_until(head, "\n")).value_or({});
+    if (url.scheme != "http" && url.scheme != "https") url = {};  // never requested, and may lack a host
     http::Headers headers;
     while (!head.empty()) {
         auto line = take_until(head, "\n");

@@ -52,7 +52,10 @@ void check(std::string_view text) {
         expect(again.ok() && *again == *value, "differs for the core:\n" + written);
         Mapping const config{{"proxies", List::of(*value, Mapping{{text, *value}})}};
         auto const core_text = write_core_yaml(config);
-        expect(read_core_yaml(core_text).value_or({}) == Value(config),
+        auto const core_again = read_core_yaml(core_text);
+        // The levels around the value can be too many.
+        expect(core_again ? *core_again == Value(config)
+                          : core_again.failure().full().starts_with("nested deeper than"),
                "differs for the core:\n" + core_text);
     }
     if (auto item = read_yaml<Item>(text)) {
