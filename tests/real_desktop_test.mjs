@@ -164,6 +164,11 @@ scenario("a panel that comes late or again shows the icon, and mouse and menu wo
     const id = windowNamed();
     await closeWindow();
     assert.ok(isManaged(id), "without a panel the window is only minimised");
+    xdotool(`windowactivate ${id}`); // as a task bar does
+    await windowIsUp();
+    await sleep(1600);
+    assert.equal(windowNamed(), id, "called back at once, it stays");
+    await closeWindow();
 
     const first = startPanel();
     await findTray();

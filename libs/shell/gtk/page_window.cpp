@@ -55,6 +55,7 @@ PageWindow::PageWindow(GtkShell& shell, WindowSettings settings)
 }
 
 PageWindow::~PageWindow() {
+    cancel_hiding();
     state_->save();
     state_.reset();
     g_signal_handlers_disconnect_by_data(window_, this);
@@ -80,6 +81,7 @@ void PageWindow::follow_desktop() {
 
 void PageWindow::report_focus() {
     bool const gained = focused();
+    if (!gained) cancel_hiding();
     if (std::exchange(reported_focus_, gained) == gained) return;
     shell_.tell([&](ShellEvents& events) { events.on_focus(*this, gained); });
 }
@@ -87,6 +89,7 @@ void PageWindow::report_focus() {
 bool PageWindow::visible() const { return gtk_widget_get_visible(GTK_WIDGET(window_)); }
 
 bool PageWindow::minimized() const {
+    if (hide_timer_) return true;  // is about to be; a second start leaves a focused window as it is
     auto* shown = surface(window_);
     return shown && gdk_window_get_state(shown) & GDK_WINDOW_STATE_ICONIFIED;
 }
@@ -117,6 +120,7 @@ std::uint32_t PageWindow::mark_as_used() {
 }
 
 void PageWindow::show() {
+    cancel_hiding();
     view_.revive();
     if (!visible()) state_->restore();
     mark_as_used();
@@ -125,18 +129,25 @@ void PageWindow::show() {
 }
 
 // Without an icon in a panel the user couldn't bring a hidden window back, so it waits in the task bar. Tiling desktops
-// have none and ignore the request: a window that still has the focus is hidden, and a second start shows it.
+// have none and ignore the request: a window that keeps the focus is hidden, and a second start shows it.
 void PageWindow::hide() {
     state_->save();
+    cancel_hiding();
     if (shell_.tray().shown()) return gtk_widget_hide(GTK_WIDGET(window_));
     minimize(true);
+    if (!focused()) return;
     constexpr guint time_to_minimize = 1500;  // ms; a busy desktop needs that long
-    auto hide_if_used = [](gpointer window) -> gboolean {
-        if (gtk_window_is_active(GTK_WINDOW(window))) gtk_widget_hide(GTK_WIDGET(window));
+    auto hide = [](gpointer data) -> gboolean {
+        auto* self = static_cast<PageWindow*>(data);
+        self->hide_timer_ = 0;
+        gtk_widget_hide(GTK_WIDGET(self->window_));
         return G_SOURCE_REMOVE;
     };
-    g_timeout_add_full(G_PRIORITY_DEFAULT, time_to_minimize, hide_if_used, g_object_ref(window_),
-                       g_object_unref);
+    hide_timer_ = g_timeout_add(time_to_minimize, hide, this);
+}
+
+void PageWindow::cancel_hiding() {
+    if (hide_timer_) g_source_remove(std::exchange(hide_timer_, 0));
 }
 
 void PageWindow::focus() {

@@ -42,6 +42,7 @@ public:
 private:
     void follow_desktop();
     void report_focus();
+    void cancel_hiding();
     std::uint32_t mark_as_used();
     Size in_toolkit_pixels(Size of_page) const;
 
@@ -52,6 +53,7 @@ private:
     _GtkOverlay* const content_;              // the page, and over it what is being announced
     std::optional<WindowStateKeeper> state_;  // goes before the window
     bool reported_focus_ = false;
+    unsigned hide_timer_ = 0;
 };
 
 }  // namespace tolmo
