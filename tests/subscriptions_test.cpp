@@ -389,10 +389,15 @@ TEST_F(SubscriptionsTest, AreRefreshedThroughTheDesktopsProxyLast) {
     EXPECT_EQ(server.requests().size(), 2u);
     EXPECT_THAT(desktop_proxy.requests(1)[0].target, StartsWith(server.url()));
     EXPECT_TRUE(core_has("new"));
+    EXPECT_THAT(notice(), StartsWith("update_with_brask_proxy"));
 
     desktop.set("mode", "'none'");
+    server.answer({{.status = 503}, {.status = 503}, with_node("direct")});
+    program->call("update_profile", {{"index", "R1"}});  // no proxy was used, so no notice speaks of one
+    server.answer({{.status = 503}});
     program->call_in_vain("update_profile", {{"index", "R1"}});
-    EXPECT_EQ(server.requests().size(), 5u);
+    EXPECT_THAT(notice(), StartsWith("update_failed_even_with_brask"));
+    EXPECT_EQ(server.requests().size(), 8u);
 }
 
 TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {

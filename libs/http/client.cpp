@@ -78,6 +78,7 @@ Result<Reply> Exchange::run(Wait const& wait) {
     if (refused_) return *refused_;
     if (!is_enough_) TRY(std::move(done));
     read_head();
+    reply_.through_proxy = !request_.proxy.empty();
     return std::move(reply_);
 }
 

@@ -30,6 +30,7 @@ struct Reply {
     Headers headers;
     std::string body;
     std::string url;  // where it came from in the end, after redirects
+    bool through_proxy = false;
 };
 
 struct Tls {

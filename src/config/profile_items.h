@@ -23,6 +23,7 @@ struct RemoteProfileData {
     std::optional<Text> home = {};
     std::optional<Text> file_name = {};
     bool needs_core_agent = false;  // as in `PrfItem`
+    bool through_proxy = false;
 };
 
 // Keeps the form's option, so that a refresh is made like the first download.

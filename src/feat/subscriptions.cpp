@@ -113,7 +113,8 @@ Result<RemoteProfileData> Subscriptions::fetch_as(UserAgent const& user_agent, s
                              .update_interval = parsed.update_interval,
                              .home = parsed.home,
                              .file_name = parsed.file_name,
-                             .needs_core_agent = user_agent == core_user_agent};
+                             .needs_core_agent = user_agent == core_user_agent,
+                             .through_proxy = reply->through_proxy};
 }
 
 Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view url, PrfOption const& option,
@@ -173,7 +174,10 @@ Subscriptions::Download Subscriptions::download(std::string_view url, PrfOption 
     std::optional<Failure> failure;
     for (auto const& strategy : strategies) {
         auto data = fetch_with_strategy(url, option, agents, strategy, wait);
-        if (data) return {std::move(data), strategy.route.has_value()};
+        if (data) {
+            bool const used_fallback_proxy = strategy.route && data->through_proxy;
+            return {std::move(data), used_fallback_proxy};
+        }
         failure = more_telling(failure, data.failure());
         if (agents.empty() || is_cancelled(*failure)) break;
     }
@@ -371,7 +375,8 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
     span.record("uid", *item.uid);
     auto const option = merge_options(item.option, given).value_or(PrfOption());
     auto const name = item.name.value_or("UnKnown Profile");
-    auto [data, used_fallback] = download(*item.url, option, item.needs_core_agent.value_or(false), wait);
+    auto [data, used_fallback_proxy] =
+        download(*item.url, option, item.needs_core_agent.value_or(false), wait);
     if (!data) {
         auto message = main_reason(data.failure());
         auto failure = blamed_on(*item.uid, data.failure());
@@ -397,7 +402,7 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
         return true;
     }));
     needs_.timer.on_updated(item.uid->str());
-    if (used_fallback) needs_.events.post_notice(NoticeStatus::UpdateWithBraskProxy, name);
+    if (used_fallback_proxy) needs_.events.post_notice(NoticeStatus::UpdateWithBraskProxy, name);
     return {};
 }
 

@@ -57,7 +57,7 @@ private:
     struct Strategy;
     struct Download {
         Result<RemoteProfileData> data;
-        bool used_fallback = false;
+        bool used_fallback_proxy = false;
     };
     using UserAgent = std::optional<std::string>;  // absent: this program's own
     using UserAgents = std::vector<UserAgent>;     // in the order in which they are tried
