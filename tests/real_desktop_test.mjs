@@ -509,6 +509,35 @@ scenario("the page uses the clipboard and dialogs, which hold up neither other c
     await until(() => processesNamed(/ brask-tolmo$/).length === 0);
 });
 
+scenario("a long profile is copied to its end, with the right mouse button and under a Russian keyboard layout", async () => {
+    const home = newHome();
+    const text = Array.from({ length: 300 }, (_, index) => index % 2 ? "" : `# line ${index}`).join("\n") + "\nmode: rule";
+    writeFileSync(home.file("profiles/L1.yaml"), text);
+    const { inPage, call, begin } = await startWithDrivenPage(home);
+    for (const control of ['nav [href="/profile"]', '[title="More for “R&D”"]', "[role=menuitem]:nth-of-type(2)"]) {
+        await until(() => inPage("const control = document.querySelector(arguments[0]); control?.click(); return control !== null", control));
+        await sleep(500); // as a person would
+    }
+    const [x, y] = await until(() => inPage(`
+        const place = document.querySelector(".cm-focused .cm-line")?.getBoundingClientRect();
+        return place && [place.x + 20, place.y + 10].map(Math.round)`));
+    const copied = () => run("xclip", "-o", "-selection", "clipboard");
+    const isCopied = () => copied() === text;
+    const openMenu = `mousemove --window ${windowNamed()} ${x} ${y} sleep .5 click 3 sleep 1`;
+    const second = "key --delay 300 Down Down Return sleep 1"; // "Select All" if nothing is marked, else "Copy"
+    await until(() => (xdotool(`${openMenu} ${second} ${openMenu} ${second}`), isCopied()));
+
+    xdotool("key --delay 250 ctrl+Home shift+Next shift+Next shift+Next shift+Next ctrl+c"); // which passes the end of what is drawn
+    await until(() => copied().length < text.length);
+
+    await call("plugin:clipboard-manager|write_text", { text: "" });
+    run("setxkbmap", "ru,us");
+    await until(() => (xdotool("key ctrl+Home ctrl+Cyrillic_ef ctrl+Cyrillic_es sleep .5"), isCopied()));
+    run("setxkbmap", "us");
+    await begin("exit_app", {}).catch(() => {});
+    await until(() => processesNamed(/ brask-tolmo$/).length === 0);
+});
+
 const proxyMode = () => run("gsettings", "get", "org.gnome.system.proxy", "mode");
 const proxyIsOn = () => until(() => proxyMode() === "'manual'");
 // At the session's end the program has little time. What is left of its cleanup, another process does after it.

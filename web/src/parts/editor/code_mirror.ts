@@ -5,7 +5,7 @@ import { javascript } from "@codemirror/lang-javascript";
 import { yaml } from "@codemirror/lang-yaml";
 import { bracketMatching, HighlightStyle, indentOnInput, syntaxHighlighting } from "@codemirror/language";
 import { search, searchKeymap } from "@codemirror/search";
-import { EditorState } from "@codemirror/state";
+import { EditorState, Transaction } from "@codemirror/state";
 import { drawSelection, EditorView, highlightActiveLine, highlightActiveLineGutter, keymap, lineNumbers } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 
@@ -37,6 +37,13 @@ const look = EditorView.theme({
 // Tab and Escape leave the editor and its dialog, so they mean nothing else here.
 const ownKeys = defaultKeymap.filter(({ key }) => key !== "Escape");
 
+// Under a Cyrillic, Arabic or Greek layout, CodeMirror knows a shortcut by its `keyCode`, which WebKitGTK leaves at 0.
+function addKeyCode(event: KeyboardEvent) {
+    const isOtherAlphabet = /[^\p{Script=Latin}\p{Script=Common}]/u.test(event.key);
+    if (isOtherAlphabet && !event.keyCode && event.code.startsWith("Key"))
+        Object.defineProperty(event, "keyCode", { value: event.code.charCodeAt(3) });
+}
+
 export interface Options {
     text: string;
     syntax: Syntax;
@@ -47,7 +54,8 @@ export interface Options {
 }
 
 export function createEditor(parent: HTMLElement, { text, syntax, label, readOnly, phrases, onEdit }: Options) {
-    const view = new EditorView({
+    parent.addEventListener("keydown", addKeyCode, true); // also for the search panel
+    const view: EditorView = new EditorView({
         parent,
         doc: text,
         extensions: [
@@ -57,6 +65,15 @@ export function createEditor(parent: HTMLElement, { text, syntax, label, readOnl
             EditorState.readOnly.of(readOnly),
             EditorState.phrases.of(phrases),
             EditorView.contentAttributes.of({ "aria-label": label }),
+            // "Select All" in WebKit's menu ends where the drawn lines do. Keys that mark so much also scroll.
+            EditorState.transactionFilter.of((change) => {
+                const { from, to } = change.newSelection.main;
+                const isByMenu = change.annotation(Transaction.userEvent) === "select" && !change.scrollIntoView;
+                const isAllDrawn = isByMenu && from === 0 && to === view.viewport.to + 1;
+                return isAllDrawn ? [change, { selection: { anchor: 0, head: change.newDoc.length } }] : change;
+            }),
+            // While that menu is open, CodeMirror has lost the selection, and WebKit would copy only what is drawn. An update finds it again.
+            EditorView.domEventObservers({ copy: () => view.update([]), cut: () => view.update([]) }),
             EditorView.updateListener.of(({ docChanged }) => docChanged && onEdit()),
         ],
     });
