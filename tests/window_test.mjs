@@ -168,6 +168,15 @@ test("a node is chosen with a click, and with the keys of a list that is one tab
     assert.equal(await window.run(() => [...document.querySelectorAll(".virtual-list *")].filter((it) => it.tabIndex >= 0).length), 0);
 });
 
+test("a double click on a menu's button opens the menu, and hits nothing in it or beside it", async () => {
+    await visit("Profiles");
+    await window.click("More for “Provider”", "main", 2);
+    await window.click("Details");
+    await window.sees("Provider", "dialog h2");
+    await window.press(keys.escape);
+    await window.has("dialog", false);
+});
+
 test("a broken edit is refused at its line, not lost to Esc, mended and saved", async () => {
     await visit("Profiles");
     await window.click("More for “Provider”");
@@ -183,10 +192,14 @@ test("a broken edit is refused at its line, not lost to Esc, mended and saved", 
     await window.sees("a: b: c", ".cm-activeLine");
     assert.equal(await window.run(() => document.querySelectorAll(".message").length), 1);
 
+    const edited = await text();
     await window.press(keys.escape);
     await window.sees("Discard your changes?");
+    await window.press("x");
+    await window.press(keys.ctrl, "s");
     await window.click("Cancel");
     await window.has(".cm-focused");
+    assert.equal(await text(), edited);
     // The program can't just exit either, and the page leads nowhere else meanwhile.
     for (const command of ["exit_app", "restart_app", "entry_lightweight_mode"]) {
         await window.call(command);

@@ -56,6 +56,7 @@ export class DrivenWindow {
     data = join(this.home, ".local/share/app.brask.tolmo");
     #driver;
     #session;
+    #clicked;
 
     static async start(files = {}, environment = {}) {
         const window = new DrivenWindow();
@@ -129,9 +130,12 @@ export class DrivenWindow {
         }, `"${name}"`);
     }
 
-    async click(name, within) {
+    async click(name, within, times = 1) {
         const origin = await this.find(name, within);
-        const actions = [{ type: "pointerMove", origin, x: 0, y: 0 }, { type: "pointerDown", button: 0 }, { type: "pointerUp", button: 0 }];
+        if (name === this.#clicked) await new Promise((later) => setTimeout(later, 400)); // or it counts as a double click
+        this.#clicked = name;
+        const click = [{ type: "pointerDown", button: 0 }, { type: "pointerUp", button: 0 }];
+        const actions = [{ type: "pointerMove", origin, x: 0, y: 0 }, ...Array(times).fill(click).flat()];
         await this.ask("POST", "/actions", { actions: [{ type: "pointer", id: "mouse", actions }] });
     }
 

@@ -52,8 +52,26 @@ export const useCloseDialog = () => useContext(OwnLayer).close;
 
 export const uppermostDialog = () => layers.value.filter(({ isMenu }) => !isMenu).at(-1);
 
+// A double click's second click was meant for what the first one has hit, not for a dialog or menu that this has opened there,
+// nor for what lay beneath one that it has closed.
+let lastClick = { time: -Infinity, x: 0, y: 0, layers: layers.peek() };
+
+function ignoreStrayClick(event: MouseEvent) {
+    if (event.type === "click" && event.detail === 0) return; // by a key or a screen reader
+    const { timeStamp: time, clientX: x, clientY: y } = event;
+    const isRepeated = time - lastClick.time < 400 && Math.hypot(x - lastClick.x, y - lastClick.y) < 20;
+    const isStray = (isRepeated || event.type === "click") && lastClick.layers !== layers.peek();
+    lastClick = { time, x, y, layers: isStray ? lastClick.layers : layers.peek() };
+    if (!isStray) return;
+    event.preventDefault(); // or the focus moves
+    event.stopImmediatePropagation();
+}
+
 // Once in the frame.
 export function DialogsAndNotices() {
+    useEffect(() => {
+        for (const type of ["mousedown", "click"] as const) addEventListener(type, ignoreStrayClick, { capture: true });
+    }, []);
     return (
         <>
             {layers.value.map((layer) => <OwnLayer.Provider key={layer.key} value={layer}>{layer.content}</OwnLayer.Provider>)}
@@ -74,6 +92,7 @@ export function useModal() {
     useLayoutEffect(() => {
         const dialog = element.current!;
         dialog.showModal();
+        getSelection()?.removeAllRanges(); // or what is typed goes on into the editor behind it
         return () => dialog.close(); // which gives the focus back
     }, []);
     return element;
@@ -82,7 +101,7 @@ export function useModal() {
 interface Props {
     title: string;
     size?: "small" | "large";
-    edited?: boolean;
+    edited?: boolean; // given if it saves something, which Ctrl+S then does too
     // Closes the dialog, unless it returns false or fails; a failure shows in the dialog.
     onSubmit?(): unknown;
     submit?: string;
@@ -120,9 +139,9 @@ export function Dialog({ title, size, edited, onSubmit, submit = t("save"), canc
         if (!edited || await confirmDiscarding()) close();
     }
     function onKeyDown(key: KeyboardEvent) {
-        if (key.defaultPrevented) return;
+        if (key.defaultPrevented || key.isComposing) return;
         if (key.key === "Escape") void leave();
-        else if (key.ctrlKey && key.code === "KeyS") element.current!.querySelector("form")!.requestSubmit();
+        else if (key.ctrlKey && key.code === "KeyS" && edited !== undefined) element.current!.querySelector("form")!.requestSubmit();
         else return;
         key.preventDefault();
     }
