@@ -367,7 +367,7 @@ export const de: Words = {
     edit_merge_hint: "Eine Liste hier ersetzt die ganze Liste des Profils. Einzelne Regeln, Knoten oder Gruppen fügen Sie über deren eigene Bearbeitung hinzu.",
     edit_script: "Skript",
     open_file_outside: "In anderem Programm öffnen",
-    edit_subscription_hint: "Die nächste Aktualisierung ersetzt diese Datei. Änderungen an Regeln, Knoten und Gruppen, das Merge-Dokument und das Skript bleiben erhalten.",
+    edit_subscription_hint: "Die nächste Aktualisierung ersetzt diese Datei. Was Sie unter „Regeln bearbeiten“, „Knoten bearbeiten“ und „Gruppen bearbeiten“ festlegen, bleibt erhalten, ebenso das Merge-Dokument und das Skript.",
     for_all_profiles: "Für alle Profile",
     global_merge: "Globales Merge-Dokument",
     global_merge_hint: "YAML, das über jedes Profil gelegt wird.",

@@ -367,7 +367,7 @@ export const id: Words = {
     edit_merge_hint: "Daftar di sini menggantikan seluruh daftar milik profil. Untuk menambah aturan, node, atau grup satu per satu, gunakan penyuntingannya masing-masing.",
     edit_script: "Skrip",
     open_file_outside: "Buka di program lain",
-    edit_subscription_hint: "Pembaruan berikutnya akan mengganti berkas ini. Hasil edit aturan, node, dan grup, serta dokumen penggabungan dan skrip tetap tersimpan.",
+    edit_subscription_hint: "Pembaruan berikutnya akan mengganti berkas ini. Apa yang Anda atur di “Edit aturan”, “Edit node”, dan “Edit grup” tetap tersimpan, begitu pula dokumen penggabungan dan skrip.",
     for_all_profiles: "Untuk semua profil",
     global_merge: "Dokumen penggabungan global",
     global_merge_hint: "YAML yang diterapkan di atas setiap profil.",

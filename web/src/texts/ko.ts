@@ -367,7 +367,7 @@ export const ko: Words = {
     edit_merge_hint: "여기에 있는 목록은 프로필의 목록 전체를 대체합니다. 규칙, 노드, 그룹을 하나씩 추가하려면 각각의 편집 기능을 사용하세요.",
     edit_script: "스크립트",
     open_file_outside: "다른 프로그램에서 열기",
-    edit_subscription_hint: "다음 업데이트 때 이 파일은 교체됩니다. 규칙, 노드, 그룹의 편집 내용과 병합 문서, 스크립트는 유지됩니다.",
+    edit_subscription_hint: "다음 업데이트 때 이 파일은 교체됩니다. “규칙 편집”, “노드 편집”, “그룹 편집”에서 설정한 내용과 병합 문서, 스크립트는 유지됩니다.",
     for_all_profiles: "모든 프로필에 적용",
     global_merge: "전역 병합 문서",
     global_merge_hint: "모든 프로필에 덧씌우는 YAML입니다.",

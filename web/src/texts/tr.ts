@@ -367,7 +367,7 @@ export const tr: Words = {
     edit_merge_hint: "Buradaki bir liste profilin bütün listesinin yerini alır. Tek tek kural, düğüm veya grup eklemek için onların kendi düzenlemelerini kullanın.",
     edit_script: "Betik",
     open_file_outside: "Başka bir programda aç",
-    edit_subscription_hint: "Sonraki güncelleme bu dosyanın üzerine yazar. Kural, düğüm ve grup düzenlemeleri ile birleştirme belgesi ve betik korunur.",
+    edit_subscription_hint: "Sonraki güncelleme bu dosyanın üzerine yazar. “Kuralları düzenle”, “Düğümleri düzenle” ve “Grupları düzenle” altında ayarladıklarınız ile birleştirme belgesi ve betik korunur.",
     for_all_profiles: "Tüm profiller için",
     global_merge: "Genel birleştirme belgesi",
     global_merge_hint: "Her profilin üzerine uygulanan YAML.",

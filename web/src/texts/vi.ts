@@ -367,7 +367,7 @@ export const vi: Words = {
     edit_merge_hint: "Danh sách ở đây thay thế toàn bộ danh sách của hồ sơ. Để thêm từng quy tắc, nút hoặc nhóm, hãy dùng phần chỉnh sửa riêng của chúng.",
     edit_script: "Tập lệnh",
     open_file_outside: "Mở bằng chương trình khác",
-    edit_subscription_hint: "Lần cập nhật tới sẽ thay thế tệp này. Các chỉnh sửa quy tắc, nút và nhóm, tài liệu hợp nhất và tập lệnh vẫn được giữ.",
+    edit_subscription_hint: "Lần cập nhật tới sẽ thay thế tệp này. Những gì bạn thiết lập trong “Sửa quy tắc”, “Sửa nút” và “Sửa nhóm” vẫn được giữ, tài liệu hợp nhất và tập lệnh cũng vậy.",
     for_all_profiles: "Cho mọi hồ sơ",
     global_merge: "Tài liệu hợp nhất toàn cục",
     global_merge_hint: "YAML được áp lên mọi hồ sơ.",

@@ -367,7 +367,7 @@ export const zh: Words = {
     edit_merge_hint: "此处的列表会替换订阅中的整个列表。若只想添加个别规则、节点或代理组，请使用对应的编辑功能。",
     edit_script: "脚本",
     open_file_outside: "用其他程序打开",
-    edit_subscription_hint: "下次更新会覆盖此文件。对规则、节点、代理组的编辑以及合并配置和脚本会保留。",
+    edit_subscription_hint: "下次更新会覆盖此文件。您在“编辑规则”“编辑节点”和“编辑代理组”中设置的内容，以及合并配置和脚本都会保留。",
     for_all_profiles: "应用于所有订阅",
     global_merge: "全局合并配置",
     global_merge_hint: "覆盖到每个订阅上的 YAML。",
