@@ -168,6 +168,20 @@ test("a node is chosen with a click, and with the keys of a list that is one tab
     assert.equal(await window.run(() => [...document.querySelectorAll(".virtual-list *")].filter((it) => it.tabIndex >= 0).length), 0);
 });
 
+test("in a closed list, a key that scrolls chooses nothing, and an arrow does", async () => {
+    await visit("Overview");
+    await window.run(() => {
+        globalThis.choices = 0;
+        const list = document.querySelector("select[aria-label=Node]");
+        list.addEventListener("change", () => void choices++);
+        list.focus();
+    });
+    await window.press(keys.end);
+    assert.equal(await window.run(() => choices), 0);
+    await window.press(keys.down);
+    await until(async () => await nodeInUse() === "HK 02", "the core's change");
+});
+
 test("a double click on a menu's button opens the menu, and hits nothing in it or beside it", async () => {
     await visit("Profiles");
     await window.click("More for “Provider”", "main", 2);

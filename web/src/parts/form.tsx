@@ -104,11 +104,16 @@ export function Select<T extends string | number>({ value, onChange, options, di
         select.value = String(value); // until the caller takes the new one over
         onChange(chosen);
     }
+    // In a closed list, WebKitGTK would choose another option. An open one takes the keys itself.
+    function onKeyDown(key: KeyboardEvent) {
+        if (["PageUp", "PageDown", "Home", "End"].includes(key.key)) key.preventDefault();
+    }
     const [, chosen] = all.find(([option]) => option === value)!;
     return (
         <span class="select">
             <Chosen name={chosen} differsAt={differences?.get(chosen)} />
-            <select {...useLabel(label)} value={value} disabled={disabled} onChange={(event) => choose(event.currentTarget)}>
+            <select {...useLabel(label)} value={value} disabled={disabled} onKeyDown={onKeyDown}
+                onChange={(event) => choose(event.currentTarget)}>
                 {all.map(([option, text]) => <option key={option} value={option}>{text}</option>)}
             </select>
         </span>
