@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 using engine::Outcome;
 
-constexpr auto most_time = 5s;  // the engine's own limit is 4 s
+constexpr auto most_time = 30s;  // by the clock; the engine limits the script's processor time
 constexpr std::size_t most_name_bytes = 1024;
 constexpr std::string_view error_flag = "__error_flag__";
 constexpr auto too_large = "Script result exceeds maximum allowed size";
@@ -116,6 +116,7 @@ Result<Mapping> read_config(Answer const& answer, std::vector<Mapping> const& se
         auto const line = failed_line(answer);
         return broken(line && *line > 1 ? fmt::format("{} (line {})", text, *line - 1) : std::string(text));
     }
+    if (answer.outcome == Outcome::late) return broken("the script takes too long");
     if (answer.outcome == Outcome::text && text.starts_with(error_flag))
         return broken(trimmed(text.substr(error_flag.size())));
     if (answer.outcome == Outcome::unbound) return fail("failed to bind config for script: {}", text);
@@ -143,13 +144,13 @@ ScriptRunResult run_profile_script(std::string const& script, Value const& confi
     // If the script leaves a brace open, the engine finds the error in the code that call_main() puts after it. So the
     // script is checked by itself, which names the user's own line.
     if (answer && (*answer)->outcome == Outcome::failed)
-        if (auto const alone = validate_profile_script(script, soon);
+        if (auto const alone = validate_profile_script(script, Wait(soon, 1s));
             !alone && alone.failure().find<BrokenLine>())
             return {.result = broken_script(alone.failure().message(), profile_name)};
     if (answer)
         return {.result = read_config(**answer, pieces, profile_name), .logs = std::move((*answer)->logs)};
     if (wait.ended()) return {.result = wait.failure()};
-    if (answer.failure().find<TimedOut>()) return {.result = fail("script execution timed out after 5s")};
+    if (answer.failure().find<TimedOut>()) return {.result = fail("script execution timed out after 30s")};
     return {.result = fail("script task panicked: {}", answer.failure().full())};
 }
 
@@ -162,6 +163,7 @@ Result<ScriptCheck> validate_profile_script(std::string const& script, Wait cons
         auto const line = failed_line(*answer);
         return line ? fail("{} (line {})", text, *line).with(BrokenLine{*line}) : Failure(text);
     }
+    if (answer->outcome == Outcome::late) return TimedOut{};
     return ScriptCheck{.lacks_main = answer->outcome != Outcome::yes};
 }
 

@@ -11,7 +11,7 @@
 
 namespace tolmo {
 
-// Calls the script's main() with a configuration in its JSON form. Takes five seconds at most.
+// Calls the script's main() with a configuration in its JSON form. Gives it four seconds of processor time.
 ScriptRunResult run_profile_script(std::string const& script, Value const& config,
                                    std::string const& profile_name, Wait const& wait);
 

@@ -1,5 +1,6 @@
 #include "brask-tolmo-profile-script/profile_script.h"
 
+#include <csignal>
 #include <filesystem>
 
 #include <gmock/gmock.h>
@@ -28,18 +29,9 @@ constexpr auto too_long = "Script execution failed: the script takes too long";
 // The failure with its cause.
 std::string failure(ScriptRunResult const& run) { return run.result ? "none" : run.result.failure().full(); }
 
-// On a busy machine any script can be: by the engine's own limit, or by ours before an engine has begun.
-bool was_late(ScriptRunResult const& run) {
-    return failure(run) == too_long || failure(run) == "script execution timed out after 5s";
-}
-
-// Tries several times if the machine is busy.
 ScriptRunResult run(std::string const& script, std::string_view config = "{}",
                     std::string const& name = "P") {
-    for (int attempts = 10;; --attempts) {
-        auto run = run_profile_script(script, read_json(config).take(), name, Wait(5min));
-        if (attempts == 1 || !was_late(run)) return run;
-    }
+    return run_profile_script(script, read_json(config).take(), name, Wait(5min));
 }
 
 // Those in /proc that are alive; tests run on a machine of their own.
@@ -170,16 +162,12 @@ TEST(RunScript, RefusesTooMuch) {
     auto config = [](std::size_t size) { return Mapping{{"a", std::string(size - 7, 'x')}}; };
     auto run = [&](std::string const& script, std::size_t size) {
         auto const run = run_profile_script(script, config(size), "", Wait(5min));
-        if (was_late(run)) return "late"s;
         return run.result ? "accepted" : run.result.failure().message();
     };
     EXPECT_EQ(run(returning("config"), 10'485'761), "Configuration size exceeds maximum allowed size");
-    auto const at_limit = run(returning("config"), 10'485'760);
-    auto const grown = run(returning("({a: config.a + 'x'})"), 10'485'760);
-    if (at_limit == "late" || grown == "late")
-        GTEST_SKIP() << "the machine is too busy to pass 10 MB through a script in five seconds";
-    EXPECT_EQ(at_limit, "accepted");
-    EXPECT_EQ(grown, "Script result exceeds maximum allowed size");
+    EXPECT_EQ(run(returning("config"), 10'485'760), "accepted");
+    EXPECT_EQ(run(returning("({a: config.a + 'x'})"), 10'485'760),
+              "Script result exceeds maximum allowed size");
 }
 
 TEST(RunScript, EndsWhateverAScriptDoes) {
@@ -203,9 +191,25 @@ TEST(RunScript, EndsWhateverAScriptDoes) {
             in_background(pool, [&] { return run_profile_script(test.script, Mapping(), "", Wait(5min)); }));
     for (std::size_t i = 0; i < cases.size(); ++i) {
         auto const run = *runs[i].get(Wait(5min));
-        EXPECT_TRUE(was_late(run) || failure(run) == cases[i].failure) << cases[i].script << failure(run);
+        // On a busy machine, the limit by the clock may come first.
+        EXPECT_THAT(failure(run), testing::AnyOf(cases[i].failure, "script execution timed out after 30s"))
+            << cases[i].script;
     }
     EXPECT_THAT(engines(), IsEmpty());
+}
+
+// As on a slow disk, which takes long to bring the engine's libraries.
+TEST(RunScript, MayBeHeldUp) {
+    ThreadPool pool("test");
+    auto running = in_background(pool, [] {
+        return run("for (const end = Date.now() + 1000; Date.now() < end;); const main = () => ({})");
+    });
+    ASSERT_TRUE(eventually([] { return engines().size() == 1; }));
+    auto const engine = std::stoi(engines()[0].filename());
+    kill(engine, SIGSTOP);
+    sleep_for(5s, Wait());
+    kill(engine, SIGCONT);
+    EXPECT_EQ(outcome(*running.get(Wait(5min))), "{}");
 }
 
 TEST(RunScript, RunsInASandboxWithoutOurEnvironment) {

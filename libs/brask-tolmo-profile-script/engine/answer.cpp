@@ -6,6 +6,7 @@
 #include <thread>
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <unistd.h>
 
 namespace tolmo::engine {
@@ -14,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto most_time = 4s;
+constexpr time_t most_seconds = 4;
 constexpr std::size_t most_memory = std::size_t{1} << 30;
 constexpr std::size_t most_log_entries = 1000;
 constexpr std::size_t most_log_bytes = 1 << 20;
@@ -54,7 +55,7 @@ char const* add_log_entry(std::string level, std::string data) {
     return nullptr;
 }
 
-void watch_limits(bool of_time) {
+void watch_limits() {
     auto statm = open("/proc/self/statm", O_RDONLY | O_CLOEXEC);
     auto memory = [statm] {
         char text[128] = {};
@@ -62,10 +63,13 @@ void watch_limits(bool of_time) {
         if (pread(statm, text, sizeof text - 1, 0) > 0) sscanf(text, "%*u %zu", &pages);
         return pages * static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
     };
-    std::thread([=, end = std::chrono::steady_clock::now() + most_time] {
+    clockid_t script_time{};
+    pthread_getcpuclockid(pthread_self(), &script_time);
+    std::thread([=] {
         for (;; std::this_thread::sleep_for(10ms)) {
-            if (of_time && std::chrono::steady_clock::now() >= end)
-                answer(Outcome::failed, {"the script takes too long"});
+            timespec used{};
+            clock_gettime(script_time, &used);
+            if (used.tv_sec >= most_seconds) answer(Outcome::late);
             if (memory() > most_memory) answer(Outcome::failed, {"the script takes too much memory"});
         }
     }).detach();

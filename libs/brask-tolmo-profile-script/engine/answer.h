@@ -13,8 +13,8 @@ namespace tolmo::engine {
 // Adds an entry to the answer's log. Returns null, or the reason for rejecting it.
 char const* add_log_entry(std::string level, std::string data);
 
-// Starts a watchdog thread that ends the process when it uses too much memory or, with `of_time`, too much
-// time. A syntax check needs no time limit here, since the program has its own.
-void watch_limits(bool of_time);
+// Starts a watchdog thread that ends the process when it uses too much memory, or the calling thread too much processor time.
+// Time by the clock wouldn't do: a slow disk can take longer to bring the engine's libraries than the script runs.
+void watch_limits();
 
 }  // namespace tolmo::engine

@@ -45,7 +45,7 @@ int main() {
 
     fix_time_zone();
     setenv("JSC_useWasm", "0", 1);  // no part of the language
-    watch_limits(!config.empty());
+    watch_limits();
     Context context;
     context.evaluate("new Date().getTimezoneOffset()");  // reads the zone's file
     constexpr rlimit cpu_seconds{60, 60};                // of all threads together; our parent ends us sooner

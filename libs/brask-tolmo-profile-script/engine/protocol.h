@@ -25,6 +25,7 @@ enum class Outcome : char {
     yes = 'y',        // the boolean true
     other = 'v',      // any other value
     failed = 'f',     // the engine's error text; if known, the line in the script, counted from 1
+    late = 'w',       // the script has used up its processor time
     unbound = 'u',    // the configuration could not be handed to the script; the engine's error text
     too_large = 'l',  // an object whose JSON text is far too long
 };

@@ -20,7 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 using enum ValidationErrorKind;
 
-constexpr auto script_check_deadline = 5s;
+constexpr auto script_check_deadline = 30s;
 constexpr auto category = LogCategory::Validate;
 
 // ".yaml" is a name, not an extension.
