@@ -250,6 +250,31 @@ TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
     EXPECT_EQ(home.read("profiles.yaml"), list);
 }
 
+TEST_F(SubscriptionsTest, GetMoreTimeOverAThinLine) {
+    auto const listener = *http::Listener::tcp("127.0.0.1", 0);
+    start();
+    auto const import =
+        begin("import_profile", {{"url", fmt::format("http://127.0.0.1:{}/", listener.port())}});
+    Wait const limit(5min);
+    std::vector<Descriptor> connections;
+    std::vector<bool> accept_gzip;
+    auto const send = [&](std::string_view text) {
+        ::send(connections.back().get(), text.data(), text.size(), MSG_NOSIGNAL);
+    };
+    for (int i = 0; i < 4; ++i) {
+        connections.push_back(listener.accept(limit).take());
+        std::string request(8192, '\0');
+        wait_ready(connections.back().get(), POLLIN, limit);
+        recv(connections.back().get(), request.data(), request.size(), 0);
+        accept_gzip.push_back(request.contains("Accept-Encoding: gzip"));
+        send("HTTP/1.1 200 OK\r\nContent-Length: 11\r\n\r\nproxies");
+        program->pass(20s);
+    }
+    send(": []");
+    EXPECT_EQ(program->wait_for_answer(import)["err"], Value());
+    EXPECT_THAT(accept_gzip, testing::ElementsAre(true, true, false, true));
+}
+
 TEST_F(SubscriptionsTest, LeaveNothingBehindIfTheyDoNotFitOnTheDisk) {
     NEEDS_OWN_MACHINE;
     auto const disk = home / "profiles";

@@ -70,6 +70,8 @@ Result<Reply> Exchange::run(Wait const& wait) {
     transfer_.set_tls(request_.tls);
     if (auto limit = request_.connect_limit)
         transfer_.set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(*limit / std::chrono::milliseconds(1)));
+    transfer_.set(CURLOPT_LOW_SPEED_LIMIT, static_cast<long>(request_.least_speed));
+    transfer_.set(CURLOPT_LOW_SPEED_TIME, 30L);
     if (request_.check_peer) set_peer_check();
     TRY(set_headers());
 

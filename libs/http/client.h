@@ -64,6 +64,8 @@ struct Request {
     Tls tls = {};
     // For the name look-up, the connection and its handshake together, in real time. Fails with TimedOut.
     std::optional<Duration> connect_limit = {};
+    // In bytes per second. Fails with TimedOut if the transfer stays below it for 30 s, in real time.
+    std::uint32_t least_speed = 0;
     bool only_http1 = false;
     CookieJar* cookies = nullptr;  // sends and stores cookies; see http/cookie_jar.h
 

@@ -31,6 +31,7 @@ http::Request build_request(http::Url url, HttpRequestOptions const& options) {
         auto const login = repair_utf8(http::percent_decode(url.user + ":" + url.password));
         headers.push_back({"Authorization", "Basic " + to_base64(login)});
     }
+    if (options.accepts_gzip) headers.push_back({"Accept-Encoding", "gzip"});
     url.user = url.password = "";
     url.fragment.reset();
     return {.url = url.text(),
@@ -39,6 +40,7 @@ http::Request build_request(http::Url url, HttpRequestOptions const& options) {
             .stay_on_https = options.stay_on_https,
             .tls = {.check_server = !options.danger_accept_invalid_certs},
             .connect_limit = options.timeout_seconds ? std::optional<Duration>(30s) : std::nullopt,
+            .least_speed = options.least_speed,
             .largest_body = options.max_bytes};
 }
 
@@ -61,19 +63,28 @@ Result<http::Reply> run_http_get(http::Request request, HttpRequestOptions const
     auto reply = http::send(request, Wait(wait, limit));
     if (reply && options.on_piece) reply->body = std::move(body);
     if (reply || failed_for(reply, Reason::too_large)) return reply;
-    auto failure = reply.failure().context(has_head ? "Failed to read response body" : "Request failed");
+    auto failure = reply.failure().context(has_head ? Failure(BodyNotRead{}) : fail("Request failed"));
     return failed_for(reply, Reason::legacy_tls) ? failure.context(LegacyTls{}) : failure;
 }
 
-Result<std::string> unpacked(std::string_view body, std::uint64_t max_bytes) {
+Result<http::Reply> unpacked(http::Reply reply, std::uint64_t max_bytes) {
     std::string text;
-    TRY(zip::gunzip(body, [&](std::string_view piece) -> Result<> {
-            if (text.size() + piece.size() > max_bytes)
-                return fail("response exceeded the {} byte limit", max_bytes);
-            text += piece;
-            return {};
-        }).context("Failed to read response body"));
-    return text;
+    auto const done = zip::gunzip(reply.body, [&](std::string_view piece) -> Result<> {
+        if (text.size() + piece.size() > max_bytes)
+            return fail("response exceeded the {} byte limit", max_bytes);
+        text += piece;
+        return {};
+    });
+    if (!done) return done.failure().context(BodyNotRead{});
+    reply.body = std::move(text);
+    return reply;
+}
+
+// Twice, for example, or with the plain text's length.
+bool is_packed_wrongly(Result<http::Reply> const& reply) {
+    if (reply) return zip::looks_like_gzip(reply->body);
+    auto const& failure = reply.failure();
+    return failure.find<BodyNotRead>() && !failure.find<TimedOut>() && !failure.find<Stopped>();
 }
 
 }  // namespace
@@ -90,10 +101,15 @@ Duration pause_without_answer(Duration previous) { return std::clamp<Duration>(2
 
 Result<http::Reply> Downloader::http_get(std::string_view url, HttpRequestOptions const& options,
                                          Wait const& wait) const {
-    auto reply = TRY(http_get_raw(url, options, wait));
+    auto reply = http_get_raw(url, options, wait);
     // Some servers pack texts although the request doesn't ask for that.
-    if (zip::looks_like_gzip(reply.body)) reply.body = TRY(unpacked(reply.body, options.max_bytes));
-    reply.body = http::decode_text(reply.headers, std::move(reply.body));
+    if (reply && zip::looks_like_gzip(reply->body)) reply = unpacked(reply.take(), options.max_bytes);
+    if (options.accepts_gzip && is_packed_wrongly(reply)) {
+        auto plain = options;
+        plain.accepts_gzip = false;
+        return http_get(url, plain, wait);
+    }
+    if (reply) reply->body = http::decode_text(reply->headers, std::move(reply->body));
     return reply;
 }
 

@@ -31,6 +31,8 @@ struct HttpRequestOptions {
     RequestProxyKind proxy_kind = RequestProxyKind::None;
     std::optional<std::string> user_agent = {};  // the program's name and version if absent
     std::optional<std::uint64_t> timeout_seconds = {};
+    std::uint32_t least_speed = 0;  // see http::Request
+    bool accepts_gzip = false;      // for http_get, which unpacks it, and asks again without it if that fails
     bool danger_accept_invalid_certs = false;
     std::uint64_t max_bytes = http::default_largest_body;
     bool stay_on_https = false;  // see http::Request
@@ -43,6 +45,11 @@ struct LegacyTls {
     std::string message() const {
         return "Subscription server uses legacy TLS; only TLS 1.2/1.3 is supported. TLS 1.0/1.1 is insecure";
     }
+};
+
+// The failure of an answer that has begun, but not come whole.
+struct BodyNotRead {
+    std::string message() const { return "Failed to read response body"; }
 };
 
 // Whether nobody has answered at all, as without a network. Another try may well succeed soon.

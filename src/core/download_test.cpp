@@ -56,6 +56,8 @@ TEST_F(Download, UnpacksTextsThatWereNotToBePacked) {
     EXPECT_THAT(problem(get(999)), HasSubstr("exceeded the 999 byte limit"));
     server.answer({{.body = packed.substr(0, packed.size() - 9)}});
     EXPECT_THAT(problem(get(1000)), HasSubstr("invalid gzip file"));
+    server.answer({{.body = packed.substr(0, packed.size() - 9)}, {.body = "plain"}});
+    EXPECT_EQ(downloader.http_get(server.url(), {.accepts_gzip = true}, wait)->body, "plain");
 }
 
 TEST_F(Download, TakesTheRouteThatItIsGiven) {

@@ -77,16 +77,9 @@ std::string main_reason(Failure const& failure) {
 
 }  // namespace
 
-Result<RemoteProfileData> Subscriptions::fetch_as(UserAgent const& user_agent, std::string_view text,
-                                                  PrfOption const& option, RequestProxyKind route,
-                                                  Wait const& wait) const {
+Result<RemoteProfileData> Subscriptions::fetch(std::string_view text, HttpRequestOptions const& request,
+                                               Wait const& wait) const {
     auto const url = TRY(parse_subscription_url(text));
-    HttpRequestOptions const request{
-        .proxy_kind = route,
-        .user_agent = user_agent,
-        .timeout_seconds = option.timeout_seconds.value_or(20),
-        .danger_accept_invalid_certs = option.danger_accept_invalid_certs.value_or(false),
-        .max_bytes = largest_subscription};
     auto const reply = needs_.downloader.http_get(url.text(), request, wait);
     if (!reply) {
         // A refused connection fails at once. With the pause, the next route, or a script that tries again and again,
@@ -100,7 +93,8 @@ Result<RemoteProfileData> Subscriptions::fetch_as(UserAgent const& user_agent, s
     if (!http::is_success(reply->status)) {
         auto text =
             fmt::format("failed to fetch remote profile with status {}", http::status_text(reply->status));
-        bool const is_proxys = route != RequestProxyKind::None && is_gateway_failure(reply->status);
+        bool const is_proxys =
+            request.proxy_kind != RequestProxyKind::None && is_gateway_failure(reply->status);
         auto const failure = is_proxys ? Failure(ServerNotReached{std::move(text)}) : Failure(text);
         bool const is_refusal = reply->status / 100 == 4 && reply->status != 429;
         return is_refusal ? failure.with(Fault{FaultKind::SubscriptionRefused})
@@ -113,16 +107,16 @@ Result<RemoteProfileData> Subscriptions::fetch_as(UserAgent const& user_agent, s
                              .update_interval = parsed.update_interval,
                              .home = parsed.home,
                              .file_name = parsed.file_name,
-                             .needs_core_agent = user_agent == core_user_agent,
+                             .needs_core_agent = request.user_agent == core_user_agent,
                              .through_proxy = reply->through_proxy};
 }
 
-Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view url, PrfOption const& option,
-                                                      UserAgents& agents, RequestProxyKind route,
-                                                      Wait const& wait) const {
+Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view url, HttpRequestOptions request,
+                                                      UserAgents& agents, Wait const& wait) const {
     std::optional<Failure> failure;
     for (auto agent = agents.begin(); agent != agents.end();) {
-        auto data = fetch_as(*agent, url, option, route, wait);
+        request.user_agent = *agent;
+        auto data = fetch(url, request, wait);
         // A silent or busy server may have a configuration later, whatever it has said to another User-Agent.
         if (data || !is_unusable_answer(data.failure())) return data;
         failure = more_telling(failure, data.failure());
@@ -142,12 +136,15 @@ struct Subscriptions::Strategy {
     std::string_view succeeded, failed, next;  // for the log
 };
 
-Result<RemoteProfileData> Subscriptions::fetch_with_strategy(std::string_view url, PrfOption const& option,
-                                                             UserAgents& agents, Strategy const& strategy,
-                                                             Wait const& wait) const {
+Subscriptions::Download Subscriptions::fetch_with_strategy(std::string_view url, HttpRequestOptions request,
+                                                           UserAgents& agents, Strategy const& strategy,
+                                                           Wait const& wait) const {
+    request.proxy_kind = strategy.route.value_or(request.proxy_kind);
+    // Some servers pack their texts wrongly.
+    request.accepts_gzip = request.proxy_kind != RequestProxyKind::System;
     record_in_span("strategy", strategy.name);
     auto const begin = Clock::now();
-    auto data = fetch_remote(url, option, agents, strategy.route.value_or(configured_route(option)), wait);
+    auto data = fetch_remote(url, request, agents, wait);
     record_in_span(strategy.elapsed_field,
                    [&] { return fmt::format("{}ms", (Clock::now() - begin) / 1.0ms); });
     if (data)
@@ -155,7 +152,8 @@ Result<RemoteProfileData> Subscriptions::fetch_with_strategy(std::string_view ur
     else if (!is_cancelled(data.failure()))
         log_warn(LogCategory::Config, "[订阅更新] {}: {}，{}", strategy.failed, masked(data.failure()),
                  strategy.next);
-    return data;
+    bool const used_fallback_proxy = data && strategy.route && data->through_proxy;
+    return {std::move(data), used_fallback_proxy};
 }
 
 Subscriptions::Download Subscriptions::download(std::string_view url, PrfOption const& option,
@@ -171,17 +169,26 @@ Subscriptions::Download Subscriptions::download(std::string_view url, PrfOption 
     UserAgents agents{std::nullopt, std::string(core_user_agent)};
     if (needs_core_agent) std::ranges::reverse(agents);
     if (option.user_agent) agents = {option.user_agent->str()};
+    HttpRequestOptions request{
+        .proxy_kind = configured_route(option),
+        .timeout_seconds = option.timeout_seconds.value_or(20),
+        .danger_accept_invalid_certs = option.danger_accept_invalid_certs.value_or(false),
+        .max_bytes = largest_subscription};
     std::optional<Failure> failure;
+    Strategy const* unfinished = nullptr;  // the first by which the text was still on its way
     for (auto const& strategy : strategies) {
-        auto data = fetch_with_strategy(url, option, agents, strategy, wait);
-        if (data) {
-            bool const used_fallback_proxy = strategy.route && data->through_proxy;
-            return {std::move(data), used_fallback_proxy};
-        }
-        failure = more_telling(failure, data.failure());
-        if (agents.empty() || is_cancelled(*failure)) break;
+        auto download = fetch_with_strategy(url, request, agents, strategy, wait);
+        if (download.data) return download;
+        auto const& latest = download.data.failure();
+        failure = more_telling(failure, latest);
+        if (agents.empty() || is_cancelled(*failure)) return {*failure};
+        if (!unfinished && latest.find<BodyNotRead>() && latest.find<TimedOut>()) unfinished = &strategy;
     }
-    return {*failure};
+    if (!unfinished || option.timeout_seconds) return {*failure};
+    request.timeout_seconds = 300;
+    request.least_speed = 500;
+    auto download = fetch_with_strategy(url, request, agents, *unfinished, wait);
+    return download.data ? std::move(download) : Download{more_telling(failure, download.data.failure())};
 }
 
 // In TUN mode the direct route leads through the core too.

@@ -4,8 +4,9 @@
 //     TRY(subscriptions.update_profile(wait, uid, std::nullopt, UpdateKind::Manual));
 //
 // Each download goes by the profile's own route, else through the core, else through the desktop's proxy. By each route,
-// a server that gives this program no configuration is asked once more, as the core would ask. No lock is held
-// meanwhile. A failed download changes nothing. Addresses are masked in every failure, notice and log line.
+// a server that gives this program no configuration is asked once more, as the core would ask. If all fail, but a text was
+// still on its way when its time was over, it is fetched again with more time. No lock is held meanwhile. A failed download
+// changes nothing. Addresses are masked in every failure, notice and log line.
 #pragma once
 
 #include "config/profile_items.h"
@@ -59,18 +60,16 @@ private:
         Result<RemoteProfileData> data;
         bool used_fallback_proxy = false;
     };
-    using UserAgent = std::optional<std::string>;  // absent: this program's own
-    using UserAgents = std::vector<UserAgent>;     // in the order in which they are tried
+    // In the order in which they are tried; absent: this program's own.
+    using UserAgents = std::vector<std::optional<std::string>>;
 
-    Result<RemoteProfileData> fetch_as(UserAgent const& user_agent, std::string_view url,
-                                       PrfOption const& option, RequestProxyKind route,
-                                       Wait const& wait) const;
+    Result<RemoteProfileData> fetch(std::string_view url, HttpRequestOptions const& request,
+                                    Wait const& wait) const;
     // Takes out of `agents` those that need not be tried again.
-    Result<RemoteProfileData> fetch_remote(std::string_view url, PrfOption const& option, UserAgents& agents,
-                                           RequestProxyKind route, Wait const& wait) const;
-    Result<RemoteProfileData> fetch_with_strategy(std::string_view url, PrfOption const& option,
-                                                  UserAgents& agents, Strategy const& strategy,
-                                                  Wait const& wait) const;
+    Result<RemoteProfileData> fetch_remote(std::string_view url, HttpRequestOptions request,
+                                           UserAgents& agents, Wait const& wait) const;
+    Download fetch_with_strategy(std::string_view url, HttpRequestOptions request, UserAgents& agents,
+                                 Strategy const& strategy, Wait const& wait) const;
     Download download(std::string_view url, PrfOption const& option, bool needs_core_agent,
                       Wait const& wait) const;
     Failure blamed_on_dead_node(Failure const& failure, Wait const& wait) const;
