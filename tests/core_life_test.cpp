@@ -1565,6 +1565,32 @@ rules: ['GEOSITE,cn,Main']
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+TEST_F(CoreLife, GeoDataThatComeDirectlyAreLeftForAnotherNode) {
+    auto const site = *http::Listener::tcp("127.0.0.1", 0);
+    home.write("profiles/L1.yaml", fmt::format(R"(
+geox-url: {{geosite: 'http://127.0.0.1:{}/'}}
+proxies: [{{name: a, type: socks5, server: a, port: 1}}]
+proxy-groups: [{{name: Main, type: select, proxies: [DIRECT, a]}}]
+rules: ['GEOSITE,cn,Main']
+)",
+                                               site.port()));
+    start();
+    Wait const limit(5min);
+    auto const send = [](Descriptor const& to, std::string const& text) {
+        ::send(to.get(), text.data(), text.size(), MSG_NOSIGNAL);
+    };
+    auto const answer =
+        fmt::format("HTTP/1.1 200 OK\r\nContent-Length: {}\r\n\r\n{}", some_lists().size(), some_lists());
+    site.accept(limit).take();  // through the core, which fails
+    auto const direct = site.accept(limit).take();
+    program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "a"}, {"unfix", false}});
+    send(direct, answer.substr(0, answer.size() - 1));
+    auto const through_core = site.accept(limit).take();
+    send(through_core, answer);
+    EXPECT_TRUE(eventually([&] { return program->call("get_runtime_state")["missingGeoData"] == Value(); }));
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, DownloadedListsThatComeToNeedGeoDataAreNoticed) {
     home.write("profiles/L1.yaml", R"(
 geox-url: {asn: 'http://127.0.0.1:1/'}

@@ -200,18 +200,46 @@ Failure GeoDataDownload::Downloaded::failure(Files const& missing) const {
                                {"said", failure.message()}}});
 }
 
+// Through the core, else directly.
+Result<std::string> GeoDataDownload::fetch(std::string const& address, Wait const& wait) const {
+    auto const chosen_nodes = [&] {
+        auto const profiles = needs_.config.profiles.data();
+        return profiles->chosen_nodes(profiles->current.value_or(""));
+    };
+    auto const choices = chosen_nodes();
+    // What is encrypted comes in pieces of 16 KB. For five seconds, each counts as 3,300 bytes a second, however slow the
+    // node is.
+    HttpRequestOptions options{.proxy_kind = RequestProxyKind::Localhost,
+                               .timeout_seconds = 3600,
+                               .least_speed = 4000,
+                               .stay_on_https = true};
+    auto data = needs_.downloader.http_get_bytes(address, options, wait);
+    if (data || wait.ended()) return data;
+    log_failure(category, data.failure());
+    bool const was_slow = data.failure().find<TimedOut>();
+
+    // Over a node that the user chooses meanwhile, they may come much sooner.
+    Wait const same_node(wait);
+    options.on_piece = [&](http::Reply const&, std::size_t) {
+        if (chosen_nodes() != choices) same_node.stop();
+    };
+    options.proxy_kind = RequestProxyKind::None;
+    options.least_speed = 2000;
+    data = needs_.downloader.http_get_bytes(address, options, same_node);
+    if (!data && was_slow && !same_node.ended()) {
+        // Other programs may have most of a thin line for minutes.
+        options.proxy_kind = RequestProxyKind::Localhost;
+        options.least_speed = 200;
+        data = needs_.downloader.http_get_bytes(address, options, same_node);
+    }
+    return data || wait.ended() || !same_node.ended() ? data : fetch(address, wait);
+}
+
 Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string const& name,
                                             std::string const& address, Wait const& wait) const {
     if (address.empty()) return fail("no core runs, and the profile names no address for them");
     TRY(make_geo_data_folder());
-    HttpRequestOptions options{
-        .proxy_kind = RequestProxyKind::Localhost, .timeout_seconds = 300, .stay_on_https = true};
-    auto data = needs_.downloader.http_get_bytes(address, options, wait);
-    if (!data) {
-        log_failure(category, data.failure());
-        options.proxy_kind = RequestProxyKind::None;
-        data = needs_.downloader.http_get_bytes(address, options, wait);
-    }
+    auto data = fetch(address, wait);
     TRY(data);
     auto const place = find_geo_data(TRY(prepare_home_for_check(geo_data_folder(config))), name);
     auto const state = look_at_geo_data(place, *data);

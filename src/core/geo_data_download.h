@@ -60,6 +60,7 @@ private:
         Failure failure(Files const& missing) const;
     };
     Result<Downloaded> download(IRuntime const& runtime, Files const& files, Wait const& wait) const;
+    Result<std::string> fetch(std::string const& address, Wait const& wait) const;
     // Returns whether there was anything new.
     Result<bool> download_file(Mapping const& config, std::string const& name, std::string const& address,
                                Wait const& wait) const;
