@@ -104,7 +104,7 @@ function ControllerDialog({ info, address, cors }: { info: BraskInfo; address: s
 }
 
 // After "#", the secret is not sent to the dashboard's server.
-const dashboardTemplate = (origin: string) => `${origin}/#/setup?hostname=%host&port=%port&secret=%secret`;
+const dashboardTemplate = (origin: string) => `${origin}/#/setup?http=1&hostname=%host&port=%port&secret=%secret`;
 
 async function openDashboard(template: string) {
     const { server, secret } = await call("get_brask_info");
