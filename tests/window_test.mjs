@@ -365,6 +365,17 @@ test("a notice leaves the navigation free, from right to left too, and Escape di
     await window.has(".message", false);
 });
 
+test("a double click on a notice's × hits nothing beneath it", async () => {
+    await window.fill("Hours between backups", `0${keys.enter}`);
+    await window.run(() => {
+        globalThis.strays = 0;
+        addEventListener("click", ({ target }) => void (strays += target.closest(".notices") ? 0 : 1), true);
+    });
+    await window.click("Dismiss", ".notices", 2);
+    await window.has(".message", false);
+    assert.equal(await window.run(() => strays), 0);
+});
+
 test("a word typed into the settings' search doesn't hide them in another language", async () => {
     for (const [word, language] of [["Language", "de"], ["Sprache", "en"]]) {
         await window.press(keys.ctrl, "f");

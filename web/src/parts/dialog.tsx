@@ -53,15 +53,17 @@ export const useCloseDialog = () => useContext(OwnLayer).close;
 export const uppermostDialog = () => layers.value.filter(({ isMenu }) => !isMenu).at(-1);
 
 // A double click's second click was meant for what the first one has hit, not for a dialog or menu that this has opened there,
-// nor for what lay beneath one that it has closed.
-let lastClick = { time: -Infinity, x: 0, y: 0, layers: layers.peek() };
+// nor for what lay beneath one that it has closed, or beneath a notice.
+let lastClick = { time: -Infinity, x: 0, y: 0, layers: layers.peek(), isOnNotice: false };
 
 function ignoreStrayClick(event: MouseEvent) {
     if (event.type === "click" && event.detail === 0) return; // by a key or a screen reader
     const { timeStamp: time, clientX: x, clientY: y } = event;
     const isRepeated = time - lastClick.time < 400 && Math.hypot(x - lastClick.x, y - lastClick.y) < 20;
-    const isStray = (isRepeated || event.type === "click") && lastClick.layers !== layers.peek();
-    lastClick = { time, x, y, layers: isStray ? lastClick.layers : layers.peek() };
+    const isOnNotice = (event.target as Element).closest(".notices") !== null;
+    const isElsewhere = lastClick.layers !== layers.peek() || lastClick.isOnNotice && !isOnNotice;
+    const isStray = (isRepeated || event.type === "click") && isElsewhere;
+    lastClick = isStray ? { ...lastClick, time, x, y } : { time, x, y, layers: layers.peek(), isOnNotice };
     if (!isStray) return;
     event.preventDefault(); // or the focus moves
     event.stopImmediatePropagation();
