@@ -19,6 +19,7 @@ import { followPickedGroups } from "./pages/proxies/rows.ts";
 import { awaitNodes } from "./pages/proxies/state.ts";
 import { announceUpdates } from "./pages/settings/update.tsx";
 import { followPointer } from "./parts/docked.tsx";
+import { stopGlidesByTaps } from "./parts/glide.ts";
 import { followServiceState, offerServiceUpdates } from "./parts/service_dialog.tsx";
 import { followAddress } from "./route.ts";
 import { followRunState } from "./run_state.ts";
@@ -48,6 +49,7 @@ async function start() {
     cutLongTexts();
     followVisibility();
     followPointer();
+    stopGlidesByTaps();
     followAddress();
     followRunState();
     followCoreUpgrade();
