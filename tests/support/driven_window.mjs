@@ -123,11 +123,13 @@ export class DrivenWindow {
     }
 
     find(name, within) {
-        return until(async () => {
+        const look = async () => {
             const { control, message } = await this.run(findControl, name, within) ?? {};
             if (message) await this.pointAt(message);
             return control;
-        }, `"${name}"`);
+        };
+        const lookAgain = ({ message }) => assert.match(message, /stale element/); // a message may go by itself meanwhile
+        return until(() => look().catch(lookAgain), `"${name}"`);
     }
 
     async click(name, within, times = 1) {
