@@ -10,6 +10,7 @@
 # input until it has ended. There is nothing to show, so /LANG= is ignored.
 set -eu
 umask 022
+unset CDPATH  # which cd searches first
 name=brask-tolmo
 entry=$name.desktop
 

@@ -19,7 +19,7 @@ protected:
     void install(std::string const& program) const {
         std::ofstream(work.path() / "brask-tolmo") << "#!/bin/sh\n" << program << '\n';
         run(R"(SIDECAR=. "$BUILT/../../cmake/make-package" package brask-tolmo "$BUILT/brask-tolmo-driver" \
-            "$BUILT/brask-tolmo-uninstall"; sh ./package)");
+            "$BUILT/brask-tolmo-uninstall"; CDPATH=. sh ./package)");
     }
     std::string run(std::string const& script) const {
         return sh(work.path(), fmt::format("unset XDG_DATA_HOME XDG_CONFIG_HOME XDG_CACHE_HOME; "
