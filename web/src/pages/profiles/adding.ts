@@ -23,8 +23,9 @@ async function addAndUse(adding: () => Promise<unknown>): Promise<Profile | unde
     const wasInUse = currentProfile.peek();
     const before = new Set(profiles.peek().map(({ uid }) => uid));
     await adding().finally(profileList.refresh);
-    const added = profiles.peek().find(({ uid }) => !before.has(uid));
-    if (added && !wasInUse && !await tryToUse(added)) await leaveToBanner(added);
+    const added = profiles.peek().filter(({ uid }) => !before.has(uid)).at(-1); // others may have come during the download
+    const isFirst = added && !wasInUse && added === (currentProfile.peek() ?? added);
+    if (isFirst && !await tryToUse(added)) await leaveToBanner(added);
     return added;
 }
 

@@ -50,6 +50,14 @@ test("a new profile is used at once only if none is in use", async () => {
     stored = { current: null, items: [] };
     await create({ item: { type: "local" } });
     assert.ok(asked.includes("patch_profiles_config"));
+
+    stored = { current: null, items: [] };
+    program((command) => {
+        if (command === "create_profile") stored = { current: "b", items: [item("a"), item("b"), item("new")] };
+        assert.notEqual(command, "patch_profiles_config", "the user has chosen another one meanwhile");
+        return structuredClone(stored);
+    });
+    assert.equal((await create({ item: { type: "remote" } }))?.uid, "new");
 });
 
 test("an update that is saved but refused is told by the banner alone, any other failure by a notice", async () => {
