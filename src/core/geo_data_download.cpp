@@ -200,38 +200,34 @@ Failure GeoDataDownload::Downloaded::failure(Files const& missing) const {
                                {"said", failure.message()}}});
 }
 
-// Through the core, else directly.
+// Through the core, else directly. Begins anew if the user chooses another node, over which they may come much sooner.
 Result<std::string> GeoDataDownload::fetch(std::string const& address, Wait const& wait) const {
     auto const chosen_nodes = [&] {
         auto const profiles = needs_.config.profiles.data();
         return profiles->chosen_nodes(profiles->current.value_or(""));
     };
-    auto const choices = chosen_nodes();
+    Wait const same_node(wait);
+    auto const look_at_choices = [&, choices = chosen_nodes()](http::Reply const&, std::size_t) {
+        if (chosen_nodes() != choices) same_node.stop();
+    };
+    auto const get = [&](RequestProxyKind route, std::uint32_t least_speed, Wait const& limit) {
+        HttpRequestOptions const options{.proxy_kind = route,
+                                         .timeout_seconds = 3600,
+                                         .least_speed = least_speed,
+                                         .stay_on_https = true,
+                                         .on_piece = look_at_choices};
+        return needs_.downloader.http_get_bytes(address, options, limit);
+    };
+
     // What is encrypted comes in pieces of 16 KB. For five seconds, each counts as 3,300 bytes a second, however slow the
     // node is.
-    HttpRequestOptions options{.proxy_kind = RequestProxyKind::Localhost,
-                               .timeout_seconds = 3600,
-                               .least_speed = 4000,
-                               .stay_on_https = true};
-    auto data = needs_.downloader.http_get_bytes(address, options, wait);
+    auto data = get(RequestProxyKind::Localhost, 4000, wait);
     if (data || wait.ended()) return data;
     log_failure(category, data.failure());
     bool const was_slow = data.failure().find<TimedOut>();
-
-    // Over a node that the user chooses meanwhile, they may come much sooner.
-    Wait const same_node(wait);
-    options.on_piece = [&](http::Reply const&, std::size_t) {
-        if (chosen_nodes() != choices) same_node.stop();
-    };
-    options.proxy_kind = RequestProxyKind::None;
-    options.least_speed = 2000;
-    data = needs_.downloader.http_get_bytes(address, options, same_node);
-    if (!data && was_slow && !same_node.ended()) {
-        // Other programs may have most of a thin line for minutes.
-        options.proxy_kind = RequestProxyKind::Localhost;
-        options.least_speed = 200;
-        data = needs_.downloader.http_get_bytes(address, options, same_node);
-    }
+    data = get(RequestProxyKind::None, 2000, same_node);
+    // Other programs may have most of a thin line for minutes.
+    if (!data && was_slow && !same_node.ended()) data = get(RequestProxyKind::Localhost, 200, same_node);
     return data || wait.ended() || !same_node.ended() ? data : fetch(address, wait);
 }
 
