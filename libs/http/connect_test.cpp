@@ -1,10 +1,23 @@
 #include "http/connect.h"
 
+#include <cstdlib>
+
+#include <curl/curl.h>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include "http/client.h"
 #include "http/roots.h"
 #include "tests/support/web_servers.h"
+
+// With LATER_OPENSSL, libcurl seems to have been built with another OpenSSL than the program.
+extern "C" curl_version_info_data* curl_version_info(CURLversion version) {
+    static auto const real =
+        reinterpret_cast<decltype(&curl_version_info)>(dlsym(RTLD_NEXT, "curl_version_info"));
+    static auto info = *real(version);
+    if (std::getenv("LATER_OPENSSL")) info.ssl_version = "OpenSSL/99.0.0";
+    return &info;
+}
 
 namespace tolmo::http {
 namespace {
@@ -23,6 +36,14 @@ TEST(ConnectTls, NeedsATrustedServerAndATunnel) {
                   "Proxy CONNECT failed");
     auto const request = refusing.requests()[0];
     EXPECT_EQ(request.method + " " + request.target, "CONNECT localhost:4435");
+}
+
+TEST(ConnectTls, TrustsTheSameServersIfLibcurlHasAnotherOpenssl) {
+    auto const run = run_program({.path = "/proc/self/exe",
+                                  .arguments = {"--gtest_filter=ConnectTls.Needs*"},
+                                  .environment = {{"LATER_OPENSSL", "1"}}},
+                                 Wait(std::chrono::minutes(10)));
+    EXPECT_EQ(run->code, 0) << run->out;
 }
 
 }  // namespace

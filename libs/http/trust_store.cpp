@@ -3,7 +3,9 @@
 #include <map>
 #include <mutex>
 #include <new>
+#include <string_view>
 
+#include <fmt/format.h>
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
@@ -40,11 +42,24 @@ CURLcode use_store(CURL*, void* context, void* store) {
                                                                                  : CURLE_OUT_OF_MEMORY;
 }
 
+// On a newer system libcurl may use a later OpenSSL than we do, and then neither can read the other's objects.
+bool libcurl_has_our_openssl() {
+    static bool const has_ours =  // asked once, since curl_version_info isn't thread-safe
+        std::string_view(curl_version_info(CURLVERSION_NOW)->ssl_version)
+            .starts_with(fmt::format("OpenSSL/{}.", OPENSSL_VERSION_MAJOR));
+    return has_ours;
+}
+
 }  // namespace
 
 void trust_only(CURL* transfer, std::string const& roots) {
     curl_easy_setopt(transfer, CURLOPT_CAINFO, nullptr);
     curl_easy_setopt(transfer, CURLOPT_CAPATH, nullptr);
+    if (!libcurl_has_our_openssl()) {  // libcurl then reads the whole list for each connection
+        curl_blob text{const_cast<char*>(roots.data()), roots.size(), CURL_BLOB_COPY};
+        curl_easy_setopt(transfer, CURLOPT_CAINFO_BLOB, &text);
+        return;
+    }
     curl_easy_setopt(transfer, CURLOPT_SSL_CTX_FUNCTION, use_store);
     curl_easy_setopt(transfer, CURLOPT_SSL_CTX_DATA, store_of(roots));
 }
