@@ -32,6 +32,7 @@ constexpr char unit_name[] = "brask-tolmo-service.service";
 constexpr char unit_file[] = "/etc/systemd/system/brask-tolmo-service.service";
 constexpr char start_link[] = "/etc/systemd/system/multi-user.target.wants/brask-tolmo-service.service";
 // KillMode: the service stops its core in order. The homes stay visible, since assets are read from there.
+// SELinux lets systemd run nothing below /var, so `env` does.
 constexpr char unit[] = R"([Unit]
 Description=Nimbro's companion service
 After=network.target
@@ -39,7 +40,8 @@ RequiresMountsFor={folder}
 
 [Service]
 Type=exec
-ExecStart={program}
+ExecStart=/usr/bin/env {program}
+SyslogIdentifier=brask-tolmo-service
 Restart=on-failure
 RestartSec=2
 KillMode=mixed
@@ -101,6 +103,10 @@ Result<> disable_service(Wait const& wait) {
 }
 
 Result<> start_service(Wait const& wait) {
+    // /var may be mounted with `noexec`. systemd wouldn't report that, since what it runs is `env`.
+    auto const program = installed_program(service_program);
+    if (access(program.c_str(), X_OK) != 0)
+        return SystemError().context("failed to run {}", program.native());
     bool const by_unit = has_systemd();
     TRY(by_unit ? run_tool("systemctl", {"restart", unit_name}, wait) : start_detached());
     ServiceClient client({.default_timeout = 5s, .max_retries = 0});
