@@ -6,7 +6,7 @@
 import { computed } from "@preact/signals";
 import { call } from "./bridge.ts";
 import { type List, type Live, liveList, type LiveSignal } from "./live.ts";
-import { profileList } from "./profiles.ts";
+import { profileList } from "./profile_list.ts";
 import { coreChanges } from "./run_state.ts";
 
 interface CoreList<T> extends Omit<List<T>, "version" | "owner"> {

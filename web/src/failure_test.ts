@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { CallFailure } from "./bridge.ts";
 import { explain } from "./failure.ts";
 import { tellFailure } from "./notices.ts";
-import { profileList } from "./profiles.ts";
+import { profileList } from "./profile_list.ts";
 import type { FaultKind } from "./program.ts";
 import { program } from "./test_program.ts";
 

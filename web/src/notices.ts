@@ -1,7 +1,7 @@
 // Short messages about what has happened once. Successes fade; the others stay until they are dismissed.
 import { signal } from "@preact/signals";
 import { explain, type Explanation, faultOf, type Remedy } from "./failure.ts";
-import { titleAtFault } from "./profiles.ts";
+import { titleAtFault } from "./profile_list.ts";
 import { go } from "./route.ts";
 import { announce } from "./speech.ts";
 import { quotes, t } from "./texts.ts";

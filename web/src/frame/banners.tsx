@@ -20,7 +20,7 @@ import { Docked } from "../parts/docked.tsx";
 import { Progress } from "../parts/layout.tsx";
 import { Message } from "../parts/message.tsx";
 import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
-import { currentProfile, nameOf } from "../profiles.ts";
+import { currentProfile, nameOf } from "../profile_list.ts";
 import type { ClosedListener, CoreUpgradeProgress, EmptyGroup, LostNode, MissingGeoData, MissingProvider, PendingFailure, ProfileProblem, RunStateView } from "../program.ts";
 import { go } from "../route.ts";
 import { coreIsSilent, coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, startAwaitsService, whyStopped } from "../run_state.ts";

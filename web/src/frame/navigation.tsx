@@ -4,7 +4,7 @@ import { useRef } from "preact/hooks";
 import { connectsDirectly, connectsWithoutNodes } from "../pages/proxies/state.ts";
 import { Icon } from "../parts/icon.tsx";
 import { useSize } from "../parts/layout.tsx";
-import { currentProfile, profileList } from "../profiles.ts";
+import { currentProfile, profileList } from "../profile_list.ts";
 import { followLink, orderedRoutes, path, routes } from "../route.ts";
 import { coreStandsIn } from "../facts.ts";
 import { coreIsSilent, coreIsStopped, coreRuns, runState } from "../run_state.ts";

@@ -9,7 +9,7 @@ import { rebuild } from "../pages/profiles/state.ts";
 import { openDnsEditor } from "../pages/settings/dns.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import { openServiceDialog } from "../parts/service_dialog.tsx";
-import { currentProfile, itemAtFault, nameOf, profileList, profiles, titleAtFault } from "../profiles.ts";
+import { currentProfile, itemAtFault, nameOf, profileList, profiles, titleAtFault } from "../profile_list.ts";
 import type { Fault, NoticeStatus } from "../program.ts";
 import { go, type Route, routes } from "../route.ts";
 import { runState } from "../run_state.ts";

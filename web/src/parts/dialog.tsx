@@ -16,7 +16,7 @@ import { announce } from "../speech.ts";
 import { t } from "../texts.ts";
 import { Button, type ButtonProps } from "./button.tsx";
 import { Failure } from "./message.tsx";
-import { Notices } from "./notices.tsx";
+import { Notices } from "./notice_list.tsx";
 import "./dialog.css";
 
 interface Layer {

@@ -3,7 +3,7 @@ import type { ComponentChildren } from "preact";
 import { useEffect } from "preact/hooks";
 import { explain, faultOf } from "../failure.ts";
 import type { Notice } from "../notices.ts";
-import { titleAtFault } from "../profiles.ts";
+import { titleAtFault } from "../profile_list.ts";
 import { announce } from "../speech.ts";
 import { t } from "../texts.ts";
 import { Icon } from "./icon.tsx";

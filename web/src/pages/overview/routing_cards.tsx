@@ -4,7 +4,7 @@ import { Allowance } from "../../parts/allowance.tsx";
 import { Dialog, openDialog, useCloseDialog } from "../../parts/dialog.tsx";
 import { Chosen, Select } from "../../parts/form.tsx";
 import { Card, Empty, Loaded, WithCore } from "../../parts/layout.tsx";
-import { currentProfile, hostOf, nameOf, profileList, profiles } from "../../profiles.ts";
+import { currentProfile, hostOf, nameOf, profileList, profiles } from "../../profile_list.ts";
 import { followLink } from "../../route.ts";
 import { t } from "../../texts.ts";
 import { now } from "../../visibility.ts";

@@ -2,7 +2,7 @@
 import { attempt } from "../../action.ts";
 import { type Arguments, call } from "../../bridge.ts";
 import { withdraw } from "../../notices.ts";
-import { currentProfile, type Profile, profileList, profiles } from "../../profiles.ts";
+import { currentProfile, type Profile, profileList, profiles } from "../../profile_list.ts";
 import { runState } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { editFile } from "./editors.tsx";

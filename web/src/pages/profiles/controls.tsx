@@ -6,7 +6,7 @@ import { tellSuccess } from "../../notices.ts";
 import { Button } from "../../parts/button.tsx";
 import { bind, TextField } from "../../parts/form.tsx";
 import { Failure } from "../../parts/message.tsx";
-import { nameOf, type Profile } from "../../profiles.ts";
+import { nameOf, type Profile } from "../../profile_list.ts";
 import { t } from "../../texts.ts";
 import { importProfile } from "./adding.ts";
 import { update, updating } from "./state.ts";

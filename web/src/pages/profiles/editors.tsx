@@ -2,7 +2,7 @@
 import { call, CallFailure } from "../../bridge.ts";
 import { confirmOverwrite, openDialog } from "../../parts/dialog.tsx";
 import { openEditor } from "../../parts/editor/editor.tsx";
-import { currentProfile, itemAtFault, type Profile, profileList, titleOf } from "../../profiles.ts";
+import { currentProfile, itemAtFault, type Profile, profileList, titleOf } from "../../profile_list.ts";
 import type { Fault } from "../../program.ts";
 import { go } from "../../route.ts";
 import { t } from "../../texts.ts";

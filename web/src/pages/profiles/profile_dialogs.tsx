@@ -9,7 +9,7 @@ import { Button } from "../../parts/button.tsx";
 import { Dialog } from "../../parts/dialog.tsx";
 import { Editor, useEditor } from "../../parts/editor/editor.tsx";
 import { bind, Choice, FormRow, SecretField, Select, Switch, TextField, useDraft } from "../../parts/form.tsx";
-import { nameOf, type Profile, profiles } from "../../profiles.ts";
+import { nameOf, type Profile, profiles } from "../../profile_list.ts";
 import { t } from "../../texts.ts";
 import { create } from "./adding.ts";
 import { patch } from "./state.ts";

@@ -12,7 +12,7 @@ import { FormRow } from "../../parts/form.tsx";
 import { Empty, Loaded, Page } from "../../parts/layout.tsx";
 import { MenuButton, type MenuItem } from "../../parts/menu.tsx";
 import { Reorder } from "../../parts/reorder.tsx";
-import { currentProfile, hostOf, nameOf, type Profile, profileList, profiles } from "../../profiles.ts";
+import { currentProfile, hostOf, nameOf, type Profile, profileList, profiles } from "../../profile_list.ts";
 import { t } from "../../texts.ts";
 import { now } from "../../visibility.ts";
 import { tryToUse } from "./adding.ts";

@@ -1,7 +1,7 @@
 // What the scripts printed when the configuration was last built.
 import { Dialog } from "../../parts/dialog.tsx";
 import { Empty, Loaded } from "../../parts/layout.tsx";
-import { type Profile, titleOf } from "../../profiles.ts";
+import { type Profile, titleOf } from "../../profile_list.ts";
 import { t } from "../../texts.ts";
 import { scriptOutput } from "./state.ts";
 

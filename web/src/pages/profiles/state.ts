@@ -5,7 +5,7 @@ import { accept } from "../../failure.ts";
 import { live } from "../../live.ts";
 import { NameSet } from "../../name_set.ts";
 import { withdraw } from "../../notices.ts";
-import { nameOf, type Profile, profileList, profiles } from "../../profiles.ts";
+import { nameOf, type Profile, profileList, profiles } from "../../profile_list.ts";
 import type { ValidationOutcome } from "../../program.ts";
 import { runState } from "../../run_state.ts";
 import { t } from "../../texts.ts";

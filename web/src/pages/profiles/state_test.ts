@@ -3,7 +3,7 @@ import { beforeEach, test } from "node:test";
 import { attempt } from "../../action.ts";
 import { followProgramNotices } from "../../frame/program_notices.ts";
 import { notices } from "../../notices.ts";
-import { profileList, profiles } from "../../profiles.ts";
+import { profileList, profiles } from "../../profile_list.ts";
 import { program, settled } from "../../test_program.ts";
 import { t } from "../../texts.ts";
 import { create, tryToUse } from "./adding.ts";

@@ -6,7 +6,7 @@ import { delayText } from "../../format.ts";
 import { polled } from "../../live.ts";
 import { NameSet } from "../../name_set.ts";
 import type { MeasuredDelay } from "../../program.ts";
-import { currentProfile } from "../../profiles.ts";
+import { currentProfile } from "../../profile_list.ts";
 import { settings } from "../../settings.ts";
 import { announce } from "../../speech.ts";
 import { t } from "../../texts.ts";

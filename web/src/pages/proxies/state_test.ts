@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
 import { effect } from "@preact/signals";
 import { notices } from "../../notices.ts";
-import { profileList } from "../../profiles.ts";
+import { profileList } from "../../profile_list.ts";
 import type { DelayHistory } from "../../program.ts";
 import { path } from "../../route.ts";
 import { program, settled } from "../../test_program.ts";

@@ -12,7 +12,7 @@ import { confirm, confirmDeletion, Dialog, DialogButton } from "../../parts/dial
 import { FormRow, SecretField, TextField, useDraft } from "../../parts/form.tsx";
 import { useKeptFocus } from "../../parts/kept_focus.ts";
 import { Empty, Loaded } from "../../parts/layout.tsx";
-import { profileList } from "../../profiles.ts";
+import { profileList } from "../../profile_list.ts";
 import { settings, storedSettings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { fileNameOf } from "./values.ts";

@@ -4,7 +4,7 @@ import { accept } from "../../failure.ts";
 import { confirm, confirmOverwrite } from "../../parts/dialog.tsx";
 import { openEditor } from "../../parts/editor/editor.tsx";
 import { Switch } from "../../parts/form.tsx";
-import { currentProfile, profileList } from "../../profiles.ts";
+import { currentProfile, profileList } from "../../profile_list.ts";
 import type { JsonValue } from "../../program.ts";
 import { settings, storedSettings } from "../../settings.ts";
 import { t } from "../../texts.ts";
