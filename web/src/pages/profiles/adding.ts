@@ -23,10 +23,10 @@ async function addAndUse(adding: () => Promise<unknown>): Promise<Profile | unde
     const wasInUse = currentProfile.peek();
     const before = new Set(profiles.peek().map(({ uid }) => uid));
     await adding().finally(profileList.refresh);
-    const added = profiles.peek().filter(({ uid }) => !before.has(uid)).at(-1); // others may have come during the download
-    const isFirst = added && !wasInUse && added === (currentProfile.peek() ?? added);
-    if (isFirst && !await tryToUse(added)) await leaveToBanner(added);
-    return added;
+    const added = profiles.peek().filter(({ uid }) => !before.has(uid)); // others may have come during the download
+    const first = currentProfile.peek() ?? added.at(-1);
+    if (!wasInUse && first && added.includes(first) && !await tryToUse(first)) await leaveToBanner(first);
+    return added.at(-1);
 }
 
 export const importProfile = (url: string) => addAndUse(() => call("import_profile", { url }));

@@ -50,14 +50,20 @@ test("a new profile is used at once only if none is in use", async () => {
     stored = { current: null, items: [] };
     await create({ item: { type: "local" } });
     assert.ok(asked.includes("patch_profiles_config"));
+});
 
-    stored = { current: null, items: [] };
-    program((command) => {
-        if (command === "create_profile") stored = { current: "b", items: [item("a"), item("b"), item("new")] };
-        assert.notEqual(command, "patch_profiles_config", "the user has chosen another one meanwhile");
-        return structuredClone(stored);
-    });
-    assert.equal((await create({ item: { type: "remote" } }))?.uid, "new");
+test("of new profiles that come together, the current one is used; none takes the place of one chosen meanwhile", async () => {
+    for (const [isNew, expected] of [[true, ["a"]], [false, []]] as const) {
+        stored = { current: null, items: isNew ? [] : [item("a")] };
+        const used: unknown[] = [];
+        program((command, args) => {
+            if (command === "create_profile") stored = { current: "a", items: [item("a"), item("new")] };
+            if (command === "patch_profiles_config") used.push((args.profiles as { current: string }).current);
+            return structuredClone(stored);
+        });
+        assert.equal((await create({ item: { type: "remote" } }))?.uid, "new");
+        assert.deepEqual(used, expected);
+    }
 });
 
 test("an update that is saved but refused is told by the banner alone, any other failure by a notice", async () => {
