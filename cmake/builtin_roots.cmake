@@ -1,13 +1,5 @@
-# The certificates of http/roots.h. Not the bundle in /etc, which also holds what this machine's owner trusts.
-set(PUBLIC_ROOTS_FOLDER /usr/share/ca-certificates/mozilla CACHE PATH "Public root certificates, as *.crt")
-
-file(GLOB root_files CONFIGURE_DEPENDS ${PUBLIC_ROOTS_FOLDER}/*.crt)
-if(NOT root_files)
-  message(FATAL_ERROR "No root certificates in ${PUBLIC_ROOTS_FOLDER}: install ca-certificates")
-endif()
-set(roots "")
-foreach(root_file IN LISTS root_files)
-  file(READ ${root_file} root)
-  string(APPEND roots "R\"pem(${root}\n)pem\"\n")
-endforeach()
+# The certificates of http/roots.h: Mozilla's, which Node.js carries. The system's also include what this machine's owner
+# trusts.
+execute_process(COMMAND node -p [[require("tls").rootCertificates.map(root => `R"pem(${root}\n)pem"`).join("\n")]]
+                OUTPUT_VARIABLE roots COMMAND_ERROR_IS_FATAL ANY)
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/builtin_roots.inc CONTENT "@roots@" @ONLY)

@@ -1,6 +1,5 @@
 #include "base/user_file.h"
 
-#include <ctime>
 #include <map>
 #include <mutex>
 
@@ -8,6 +7,7 @@
 
 #include "base/files.h"
 #include "base/folder.h"
+#include "base/unix_time.h"
 
 namespace tolmo {
 
@@ -68,7 +68,7 @@ Result<SetAside> set_aside(path const& file, std::string_view why) {
             if (is_copy_of(file, other) && read_bytes(other).value_or("") == *content)
                 return SetAside{other, false};
 
-    auto const suffix = fmt::format(".{}-{:%Y%m%d-%H%M%S}", why, fmt::localtime(std::time(nullptr)));
+    auto const suffix = fmt::format(".{}-{:%Y%m%d-%H%M%S}", why, local_time());
     auto copy = file;
     copy += suffix;
     for (int number = 2; !is_missing(copy); ++number) {

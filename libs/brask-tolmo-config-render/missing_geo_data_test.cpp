@@ -3,6 +3,8 @@
 #include <ctime>
 #include <ranges>
 
+#include <fmt/ranges.h>
+
 #include "base/replace_all.h"
 #include "base/white_space.h"
 #include "data/json.h"

@@ -1,5 +1,6 @@
 #include "brask-tolmo-config-render/node_use.h"
 
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include <ctime>

@@ -1,9 +1,8 @@
 #include "brask-tolmo-media-unlock/runner.h"
 
-#include <ctime>
-
 #include <fmt/chrono.h>
 
+#include "base/unix_time.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-media-unlock/checks.h"
 
@@ -34,9 +33,7 @@ constexpr Service services[] = {
     {"TikTok", check_tiktok},
 };
 
-std::string current_check_time() {
-    return fmt::format("{:%Y-%m-%d %H:%M:%S}", fmt::localtime(std::time(nullptr)));
-}
+std::string current_check_time() { return fmt::format("{:%Y-%m-%d %H:%M:%S}", local_time()); }
 
 UnlockItem run_unlock_check(Service const& service, CheckClient& client, Wait const& wait) {
     Wait limited(wait, check_deadline);

@@ -1,5 +1,6 @@
 #include "brask-tolmo-runtime-bundle/normalize.h"
 
+#include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
 #include "data/yaml.h"

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include "base/threads.h"
+#include "base/unix_time.h"
 
 namespace tolmo {
 
@@ -24,7 +25,7 @@ bool is_ready(int descriptor) {
 
 std::string format_console_line(LogEvent const& event) {
     auto now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
-    return fmt::format("{:%H:%M:%S}.{:03} {:<5} {}:{} T{{{}}} {}\n", fmt::localtime(now / 1000), now % 1000,
+    return fmt::format("{:%H:%M:%S}.{:03} {:<5} {}:{} T{{{}}} {}\n", local_time(now / 1000), now % 1000,
                        level_name(event.level), event.where.file_name(), event.where.line(), thread_name(),
                        event.text);
 }

@@ -45,12 +45,14 @@ void write_log_event(LogEvent const& event);
 // A format string with the source location of its call.
 template <class... Args>
 struct FormatHere {
-    fmt::format_string<Args...> text;
+    fmt::string_view text;
     std::source_location where;
 
     template <std::convertible_to<std::string_view> T>
     consteval FormatHere(T const& text, std::source_location where = std::source_location::current())
-        : text(text), where(where) {}
+        : text(text), where(where) {
+        static_cast<void>(fmt::format_string<Args...>(text));  // is checked against Args
+    }
 };
 
 // Formats nothing when the level is off. Never waits for the disk and never fails.

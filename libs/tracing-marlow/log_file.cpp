@@ -4,6 +4,7 @@
 
 #include "base/print_error.h"
 #include "base/threads.h"
+#include "base/unix_time.h"
 
 namespace tolmo {
 
@@ -49,7 +50,7 @@ void LogFile::add(std::string_view text) {
 void LogFile::put_time() {
     auto now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
     if (now != time_made_for_) {
-        time_ = fmt::format("[{:%Y-%m-%d %H:%M:%S}.{:03}] ", fmt::localtime(now / 1000), now % 1000);
+        time_ = fmt::format("[{:%Y-%m-%d %H:%M:%S}.{:03}] ", local_time(now / 1000), now % 1000);
         time_made_for_ = now;
     }
     waiting_ += time_;

@@ -11,6 +11,7 @@
 
 #include "base/folder.h"
 #include "base/system_error.h"
+#include "base/unix_time.h"
 
 namespace tolmo {
 
@@ -20,7 +21,7 @@ namespace {
 
 constexpr std::string_view stamp_form = "0000-00-00_00-00-00";
 
-std::string stamp(std::time_t moment) { return fmt::format("{:%Y-%m-%d_%H-%M-%S}", fmt::localtime(moment)); }
+std::string stamp(std::time_t moment) { return fmt::format("{:%Y-%m-%d_%H-%M-%S}", local_time(moment)); }
 
 bool is_stamp(std::string_view text) {
     return std::ranges::equal(text, stamp_form, [](char given, char form) {

@@ -3,6 +3,7 @@
 #include <fmt/chrono.h>
 
 #include "base/files.h"
+#include "base/unix_time.h"
 #include "brask-tolmo-faults/fault.h"
 #include "config/tolmo.h"
 #include "core/service/service_core.h"
@@ -23,8 +24,8 @@ Result<path> make_log_snapshot(path const& log) {
     if (auto made = make_private_folder(folder); !made)
         return retold(made.failure(), "failed to create log snapshot directory {}: {}", shown(folder),
                       made.failure().full());
-    auto const snapshot = folder / fmt::format("{}_{:%Y-%m-%d_%H-%M-%S}.log", shown(log.stem()),
-                                               fmt::localtime(std::time(nullptr)));
+    auto const snapshot =
+        folder / fmt::format("{}_{:%Y-%m-%d_%H-%M-%S}.log", shown(log.stem()), local_time());
     std::error_code error;
     copy_file(log, snapshot, std::filesystem::copy_options::overwrite_existing, error);
     if (error)

@@ -1,5 +1,6 @@
 #include "feat/proxy_view.h"
 
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include "data/yaml.h"

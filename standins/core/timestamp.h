@@ -7,6 +7,8 @@
 
 #include <fmt/chrono.h>
 
+#include "base/unix_time.h"
+
 namespace tolmo::standin {
 
 using TimePoint = std::chrono::system_clock::time_point;
@@ -15,7 +17,7 @@ using TimePoint = std::chrono::system_clock::time_point;
 inline std::string timestamp(std::optional<TimePoint> time = std::chrono::system_clock::now()) {
     if (!time) return "0001-01-01T00:00:00Z";
     auto const seconds = std::chrono::floor<std::chrono::seconds>(*time);
-    auto const local = fmt::localtime(std::chrono::system_clock::to_time_t(seconds));
+    auto const local = local_time(std::chrono::system_clock::to_time_t(seconds));
     auto const minutes = std::abs(local.tm_gmtoff) / 60;
     auto const offset = minutes == 0 ? "Z"
                                      : fmt::format("{}{:02}:{:02}", local.tm_gmtoff < 0 ? '-' : '+',

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/folder.h"
 #include "base/system_error.h"
+#include "base/unix_time.h"
 #include "base/utf8.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
@@ -100,9 +101,8 @@ Result<> require_readable_size(std::string_view name, std::string_view yaml) {
 }
 
 Result<BackupArchive> create_backup_archive(Config& config, Wait const& wait) {
-    BackupArchive archive{
-        fmt::format("linux-backup-{:%Y-%m-%d_%H-%M-%S}.zip", fmt::localtime(std::time(nullptr))),
-        TRY(ScratchFolder::create())};
+    BackupArchive archive{fmt::format("linux-backup-{:%Y-%m-%d_%H-%M-%S}.zip", local_time()),
+                          TRY(ScratchFolder::create())};
     TRY(write_archive(archive.path(), TRY(take_snapshot(archive.folder.path(), config, wait)), wait));
     return archive;
 }

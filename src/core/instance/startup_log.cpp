@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/print_error.h"
 #include "base/system_error.h"
+#include "base/unix_time.h"
 #include "platform/folders.h"
 #include "utils/dirs.h"
 
@@ -21,7 +22,7 @@ std::string log_line(std::string_view message) {
     auto now = system_clock::now();
     auto thousandths = duration_cast<milliseconds>(now.time_since_epoch()).count() % 1000;
     return fmt::format("[{:%Y-%m-%d %H:%M:%S}.{:03}] ERROR [Startup] {}\n",
-                       fmt::localtime(system_clock::to_time_t(now)), thousandths, message);
+                       local_time(system_clock::to_time_t(now)), thousandths, message);
 }
 
 Result<> append_line(path const& file, std::string const& line) {

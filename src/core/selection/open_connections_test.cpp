@@ -1,5 +1,6 @@
 #include "core/selection/open_connections.h"
 
+#include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
 #include "data/yaml.h"
