@@ -32,7 +32,7 @@ std::string make_answer() {
 
 struct Nothing {
     using Text = boost::json::string_view;
-    using Error = boost::json::error_code;
+    using Error = boost::system::error_code;
     static constexpr std::size_t max_object_size = -1, max_array_size = -1, max_key_size = -1,
                                  max_string_size = -1;
     bool on_document_begin(Error&) { return true; }
@@ -57,7 +57,7 @@ struct Nothing {
 
 void walk(std::string const& text) {
     boost::json::basic_parser<Nothing> parser{{}};
-    boost::json::error_code error;
+    boost::system::error_code error;
     parser.write_some(false, text.data(), text.size(), error);
     if (error) throw std::runtime_error("the answer is no JSON");
 }
