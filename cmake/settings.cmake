@@ -10,6 +10,10 @@ add_compile_options(-fno-strict-aliasing)
 # Log lines and failures name their source file within the tree. ccache hands on relative paths.
 add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../=)
 
+# Only the build itself starts these. A missing one is reported here, rather than amid its work.
+find_program(CCACHE ccache PATHS ENV PATH NO_CACHE REQUIRED)
+find_program(NPM npm PATHS ENV PATH NO_CACHE REQUIRED)
+
 # Links in a third of the time, which the daily cycle of change and test feels.
 find_program(MOLD mold)
 if(MOLD)
