@@ -14,13 +14,22 @@ unset CDPATH  # which cd searches first
 name=brask-tolmo
 entry=$name.desktop
 
-# What isn't linked in, by the names that Debian and Ubuntu give it. All else comes with these.
-packages="libwebkit2gtk-4.1-0 libcurl4 libarchive13 libglib2.0-bin librsvg2-common"
-
 # What can't be drawn shows as an empty box: flags, as in the names of nodes, and Chinese characters.
 missing_fonts() {
     [ -n "$(fc-list :charset=1f1ed 2>/dev/null)" ] || echo fonts-noto-color-emoji
     [ -n "$(fc-list :charset=6e2f 2>/dev/null)" ] || echo fonts-noto-cjk
+}
+
+# Prints the command that installs what isn't linked in; libyaml is linked in only on Debian. All else comes with these.
+install_command() {
+    case $(. /etc/os-release; echo "$ID ${ID_LIKE:-}") in
+        *arch*) echo pacman -Syu --needed webkit2gtk-4.1 libyaml ;;
+        *suse*) echo zypper install libwebkit2gtk-4_1-0 libyaml-0-2 ;;
+        *fedora*) echo dnf install webkit2gtk4.1 libyaml ;;
+        *)
+            command -v apt-get >/dev/null || return 0
+            echo apt-get install libwebkit2gtk-4.1-0 libcurl4 libarchive13 libglib2.0-bin librsvg2-common $(missing_fonts) ;;
+    esac
 }
 
 # Tells why nothing was installed on the terminal, and in a window, since a file manager shows no terminal.
@@ -55,7 +64,8 @@ check_libraries() {
         *)
             echo "It needs packages that this system lacks. Install them in a terminal, then try again:"
             echo
-            if command -v apt-get >/dev/null; then echo "    sudo apt-get install" $packages $(missing_fonts)
+            command=$(install_command)
+            if [ -n "$command" ]; then echo "    sudo $command"
             else echo "$missing" | awk '{ print $1 }' | sort -u
             fi ;;
     esac >&2
