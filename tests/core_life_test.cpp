@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <future>
 #include <random>
 #include <set>
 
@@ -1376,6 +1377,55 @@ TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {
     EXPECT_EQ(state()["tunActive"], Value(true));
     program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false}}}});
     EXPECT_EQ(state()["tunActive"], Value(false));
+}
+
+// After a reload, the core would keep the tunnel beside the next one.
+TEST_F(CoreLife, IsReplacedRatherThanReloadedIfItsWireGuardTunnelMayBeInUse) {
+    NEEDS_OWN_MACHINE;
+    home.write("profiles/L1.yaml", R"(
+proxies:
+- {name: W, type: wireguard, server: a, port: 1, ip: 10.0.0.2,
+   private-key: eCtXsJZ27+4PbhDkHnB923tkUn2Gj59wZw5wFA75MnU=, public-key: Cr8hWlKvtDt7nrvf+f0brNQQzabAqrjfBvas9pmowjo=}
+proxy-groups: [{name: Main, type: select, proxies: [W]}]
+rules: ['MATCH,Main']
+)");
+    home.plan_core("connections: 1");  // which goes directly
+    start();
+    auto core = only_core();
+    auto const is_replaced_by = [&](std::string_view command, Mapping const& payload) {
+        program->call(command, {{"payload", payload}});
+        return std::exchange(core, only_core()) != core;
+    };
+    bool delay = true;
+    auto const is_replaced_by_change = [&] {
+        return is_replaced_by("patch_brask_config", {{"unified-delay", delay = !delay}});
+    };
+    auto const is_replaced_by_tun = [&](bool on) {
+        return is_replaced_by("patch_tolmo_config", {{"enable_tun_mode", on}});
+    };
+    WebServer site;
+    site.hold(true);
+    std::vector<std::future<bool>> downloads;
+    auto const download = [&] {
+        auto const before = site.requests(0).size();
+        downloads.push_back(std::async(std::launch::async, [&] {
+            return http::send({.url = site.url(), .proxy = "http://127.0.0.1:7897"}, Wait(5min)).ok();
+        }));
+        site.requests(before + 1);
+    };
+    EXPECT_FALSE(is_replaced_by_change()) << "though no connection uses it";
+    download();
+    EXPECT_TRUE(is_replaced_by_change());
+    download();
+    EXPECT_TRUE(is_replaced_by_tun(true));
+    download();
+    EXPECT_FALSE(is_replaced_by_change()) << "so that all traffic left directly meanwhile";
+    EXPECT_TRUE(is_replaced_by_tun(false));
+
+    home.plan_core("{}");
+    program->call("restart_core");
+    core = only_core();
+    EXPECT_TRUE(is_replaced_by_change()) << "though there was no connection to lose";
 }
 
 // The stand-in core makes a real one, which carries nothing.

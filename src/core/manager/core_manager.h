@@ -193,6 +193,7 @@ private:
     bool core_hangs(Wait const& wait) const;
     bool hangs_over_its_groups(Wait const& wait) const;
     bool loads_lists_for_long(Wait const& wait) const;
+    bool keeps_wireguard_tunnel(Mapping const& running, Mapping const& next, Wait const& wait) const;
     Result<> reload_unless_core_hangs(Wait const& wait);
     Result<> reload_or_restart(Wait const& wait);
     Result<> check_service_answers(Wait const& wait) const;

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "base/threads.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-service-ipc/client.h"
@@ -14,6 +16,7 @@
 #include "core/service/service_files.h"
 #include "core/validate/geo_data.h"
 #include "corelink/mihomo.h"
+#include "data/content.h"
 #include "enhance/runtime_generator.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
@@ -71,6 +74,12 @@ StageDecision decide_after_stage(StageAttempt const& attempt) {
         log_warn(category, "Failed to stage the service runtime, replacing the core instead: {}",
                  failed->message);
     return ReplaceCore();
+}
+
+bool has_wireguard_nodes(Mapping const& config) {
+    return std::ranges::any_of(list_in(config["proxies"]), [](Value const& node) {
+        return node.untagged()["type"].untagged() == Value("wireguard");
+    });
 }
 
 }  // namespace
@@ -157,6 +166,8 @@ Result<> CoreManager::update_or_start_core(NeededUpdate const& at_least, Wait co
         needed = {CoreUpdate::Restart, "its groups keep it busy"};
     if (update == CoreUpdate::Reload && loads_lists_for_long(wait))
         needed = {CoreUpdate::Restart, "it still loads the lists that it has"};
+    if (update == CoreUpdate::Reload && keeps_wireguard_tunnel(*running, next, wait))
+        needed = {CoreUpdate::Restart, "its WireGuard tunnel would go on beside the next one"};
     span.record("update", text_of(update));
     if (update >= CoreUpdate::Reload) {
         needs_.chosen_nodes.keep_choices_of_panels(wait);  // the file names them
@@ -264,6 +275,28 @@ bool CoreManager::loads_lists_for_long(Wait const& wait) const {
     while (needs_.run_state.snapshot_run_state().loading_providers)
         if (!sleep_for(std::chrono::milliseconds(50), soon)) return true;
     return false;
+}
+
+// After a reload, a tunnel in use goes on for minutes beside the next one with the same key, and the server answers only one of
+// them at a time. While TUN mode stays on, that is the lesser evil: during a restart, all traffic would leave directly.
+bool CoreManager::keeps_wireguard_tunnel(Mapping const& running, Mapping const& next,
+                                         Wait const& wait) const {
+    bool const tun_stays = has_tun_device(running) && !tun_device_changes(running, next);
+    bool const has_own = has_wireguard_nodes(running);
+    bool const may_have_others = running["proxy-providers"].untagged().mapping();
+    if (tun_stays || (!has_own && !may_have_others)) return false;
+    Wait const soon(wait, std::chrono::seconds(2));
+    auto const open = needs_.core.get_connections(soon);
+    if (!open) return false;
+    std::set<Text> used;
+    for (auto const& connection : open->connections.value_or(std::vector<corelink::Connection>()))
+        if (!connection.chains.empty()) used.insert(connection.chains.front());
+    if (used.empty()) return has_own;  // a connection may just have ended
+    // One by one, since the core needs seconds to tell of all nodes if many groups have them.
+    return std::ranges::any_of(used, [&](Text const& name) {
+        auto const node = needs_.core.get_proxy_by_name(name, soon);
+        return node && node->type == corelink::ProxyType::WireGuard;
+    });
 }
 
 // A core that hangs mostly answers nothing else either, which shows sooner than a reload that takes too long.
