@@ -118,6 +118,7 @@ Changes::Needs AppServices::changes_needs() {
         .manager = core_manager,
         .updater = updater,
         .reconciler = reconciler,
+        .connections = connections,
         .exiting = exiting,
         .on_end =
             [this] {

@@ -223,6 +223,7 @@ TEST_F(RuntimeConfig, RemembersANodeThatThePageRecords) {
 
 TEST_F(RuntimeConfig, KeepsAChainOfProxiesInEveryBuildUntilItIsEnded) {
     write_profiles_a_and_b();
+    home.plan_core("connections: 1");  // which still reaches its node directly
     DrivenProgram program(home.path());
     program.shell("started");
     auto const set_chain = [&](Value chain) {
@@ -234,6 +235,10 @@ TEST_F(RuntimeConfig, KeepsAChainOfProxiesInEveryBuildUntilItIsEnded) {
     Value const chain = "proxies:\n- name: A\n  type: direct\n- name: B\n  type: direct\n  dialer-proxy: A\n";
     Value const none = "proxies: []\n";
     EXPECT_EQ(set_chain(List::of("A", "B")), valid);
+    EXPECT_TRUE(eventually([&] {
+        return std::ranges::any_of(core_journal(home.path(), "request"),
+                                   [](Value const& request) { return request["method"] == "DELETE"; });
+    }));
     EXPECT_EQ(chain_to_b(), chain);
     expect_core_file_has(program.call("get_runtime_config"));
     EXPECT_EQ(program.call("get_proxy_chain"), Value(List::of("A", "B")));

@@ -4,6 +4,7 @@
 #include "config/proxy_chain.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/reconciler.h"
+#include "core/selection/open_connections.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
@@ -54,15 +55,18 @@ Result<ValidationOutcome> Changes::update_config_after(Change change, Wait const
 Result<ValidationOutcome> Changes::set_proxy_chain(List const& names, Wait const& wait) {
     if (needs_.exiting) return skipped(ValidationSkipReason::Exiting);
     auto& runtime = needs_.config.runtime;
-    return make_update(needs_.config.begin_update(wait), true, wait,
-                       [&](Change const& change) -> Result<ValidationOutcome> {
-                           TRY(check_proxy_chain(runtime.data()->config.value_or(Mapping()), names));
-                           runtime.draft_mut([&](IRuntime& draft) {
-                               draft.chain.reset();
-                               if (names.size() > 1) draft.chain.emplace(names);
-                           });
-                           return needs_.updater.update_core_to_usable_text(change, wait);
-                       });
+    auto const outcome = TRY(make_update(
+        needs_.config.begin_update(wait), true, wait, [&](Change const& change) -> Result<ValidationOutcome> {
+            TRY(check_proxy_chain(runtime.data()->config.value_or(Mapping()), names));
+            runtime.draft_mut([&](IRuntime& draft) {
+                draft.chain.reset();
+                if (names.size() > 1) draft.chain.emplace(names);
+            });
+            return needs_.updater.update_core_to_usable_text(change, wait);
+        }));
+    // The core has open connections reach their node as before.
+    if (outcome.is_valid()) needs_.connections.end(OpenConnections::AllButLocal);
+    return outcome;
 }
 
 Result<ValidationOutcome> Changes::make_update(Result<Change> begun, bool force, Wait const& wait,

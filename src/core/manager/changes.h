@@ -16,6 +16,7 @@
 
 namespace tolmo {
 
+class OpenConnections;
 class Reconciler;
 
 class Changes {
@@ -25,6 +26,7 @@ public:
         CoreManager const& manager;
         RuntimeUpdater& updater;
         Reconciler& reconciler;
+        OpenConnections& connections;
         std::atomic<bool> const& exiting;  // while it is set, nothing is changed any more
         std::function<void()> on_end;      // called after each change, when the next may already have begun
     };
@@ -48,7 +50,7 @@ public:
     // Without `force` it is skipped within 300 ms of the last one's beginning.
     Result<ValidationOutcome> update_config_with_force(bool force, Wait const& wait);
     // Has proxies dialled through each other, from the first hop to the exit node, in this build and all later ones.
-    // Without names, the chain before ends.
+    // Without names, the chain before ends. Open connections end too.
     Result<ValidationOutcome> set_proxy_chain(List const& names, Wait const& wait);
 
     // Like `update_config`, for what must not be refused.

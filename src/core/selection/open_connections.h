@@ -20,7 +20,8 @@ class OpenConnections {
 public:
     enum Which : std::uint8_t {
         Misrouted,
-        // For another profile or mode. Equal names may now be other servers, and other rules hold.
+        // For another profile, mode or chain. Equal names may now be other servers, or reached in another way, and other
+        // rules hold.
         AllButLocal,
         // For another network: the core binds these to a device, and doesn't notice that they are dead.
         TunUdp,
