@@ -1615,7 +1615,7 @@ rules: ['GEOSITE,cn,Main']
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
-TEST_F(CoreLife, GeoDataThatComeDirectlyAreLeftForAnotherNode) {
+TEST_F(CoreLife, GeoDataThatComeDirectlyAreLeftForAnotherNodeAfterAMinute) {
     auto const site = *http::Listener::tcp("127.0.0.1", 0);
     home.write("profiles/L1.yaml", fmt::format(R"(
 geox-url: {{geosite: 'http://127.0.0.1:{}/'}}
@@ -1629,14 +1629,24 @@ rules: ['GEOSITE,cn,Main']
     auto const send = [](Descriptor const& to, std::string const& text) {
         ::send(to.get(), text.data(), text.size(), MSG_NOSIGNAL);
     };
-    auto const answer =
-        fmt::format("HTTP/1.1 200 OK\r\nContent-Length: {}\r\n\r\n{}", some_lists().size(), some_lists());
+    auto const lists = some_lists(std::string(100, 'x'));
+    auto const answer = fmt::format("HTTP/1.1 200 OK\r\nContent-Length: {}\r\n\r\n{}", lists.size(), lists);
     site.accept(limit).take();  // through the core, which fails
     auto const direct = site.accept(limit).take();
+    auto left = answer.size() - 100;
+    send(direct, answer.substr(0, left));
     program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "a"}, {"unfix", false}});
-    send(direct, answer.substr(0, answer.size() - 1));
-    auto const through_core = site.accept(limit).take();
-    send(through_core, answer);
+    auto const next_try = [&] {
+        send(direct, answer.substr(left++, 1));
+        return site.accept(Wait(500ms));
+    };
+    auto through_core = next_try();
+    EXPECT_FALSE(through_core) << "the user may still be looking for a node that works";
+    while (!through_core) {
+        program->pass(61s);
+        through_core = next_try();
+    }
+    send(*through_core, answer);
     EXPECT_TRUE(eventually([&] { return program->call("get_runtime_state")["missingGeoData"] == Value(); }));
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }

@@ -1,5 +1,8 @@
 #include "core/geo_data_download.h"
 
+#include <algorithm>
+#include <map>
+
 #include <fmt/ranges.h>
 
 #include "base/files.h"
@@ -52,6 +55,15 @@ bool may_be_users(std::string_view name, Mapping const& config) {
     auto const folder = geo_data_folder(config), shared = geo_data_folder(Mapping());
     auto const changed = changed_in(folder);
     return changed != 0 && (folder == shared || changed != changed_in(shared));
+}
+
+// Bytes per second in the half minute after which a slow transfer is given up. A node that has died may have been fast before.
+std::uint32_t last_speed(std::map<Instant, std::size_t> const& pieces) {
+    std::size_t size = 0;
+    auto const first = pieces.lower_bound(Clock::now() - 30s);
+    for (auto piece = first; piece != pieces.end(); ++piece)
+        if (piece != first) size += piece->second;  // the first was mostly on its way before
+    return static_cast<std::uint32_t>(size / 30);
 }
 
 }  // namespace
@@ -200,35 +212,48 @@ Failure GeoDataDownload::Downloaded::failure(Files const& missing) const {
                                {"said", failure.message()}}});
 }
 
-// Through the core, else directly. Begins anew if the user chooses another node, over which they may come much sooner.
+// Through the core, else directly. Begins anew if the user has chosen another node, over which they may come much sooner.
 Result<std::string> GeoDataDownload::fetch(std::string const& address, Wait const& wait) const {
     auto const chosen_nodes = [&] {
         auto const profiles = needs_.config.profiles.data();
         return profiles->chosen_nodes(profiles->current.value_or(""));
     };
+    auto const choices = chosen_nodes();
     Wait const same_node(wait);
-    auto const look_at_choices = [&, choices = chosen_nodes()](http::Reply const&, std::size_t) {
-        if (chosen_nodes() != choices) same_node.stop();
+    auto const has_chosen = [&] { return same_node.ended() || chosen_nodes() != choices; };
+
+    std::map<Instant, std::size_t> pieces;
+    auto latest = choices;
+    Instant last_choice;
+    auto const on_piece = [&](http::Reply const&, std::size_t size) {
+        auto const now = Clock::now();
+        pieces[now] += size;
+        // While the user looks for a node that works, each choice would cost what has come.
+        if (auto const next = chosen_nodes(); next != latest) {
+            latest = next;
+            last_choice = now;
+        }
+        if (latest != choices && now - last_choice >= 1min) same_node.stop();
     };
     auto const get = [&](RequestProxyKind route, std::uint32_t least_speed, Wait const& limit) {
         HttpRequestOptions const options{.proxy_kind = route,
                                          .timeout_seconds = 3600,
                                          .least_speed = least_speed,
                                          .stay_on_https = true,
-                                         .on_piece = look_at_choices};
+                                         .on_piece = on_piece};
         return needs_.downloader.http_get_bytes(address, options, limit);
     };
 
-    // What is encrypted comes in pieces of 16 KB. For five seconds, each counts as 3,300 bytes a second, however slow the
-    // node is.
-    auto data = get(RequestProxyKind::Localhost, 4000, wait);
+    auto data = get(RequestProxyKind::Localhost, 30'000, wait);
     if (data || wait.ended()) return data;
     log_failure(category, data.failure());
     bool const was_slow = data.failure().find<TimedOut>();
-    data = get(RequestProxyKind::None, 2000, same_node);
+    // A direct way that is slower than the node would only lose time.
+    auto const speed = std::clamp(was_slow ? last_speed(pieces) : 0, 2000U, 30'000U);
+    if (!has_chosen()) data = get(RequestProxyKind::None, speed, same_node);
     // Other programs may have most of a thin line for minutes.
-    if (!data && was_slow && !same_node.ended()) data = get(RequestProxyKind::Localhost, 200, same_node);
-    return data || wait.ended() || !same_node.ended() ? data : fetch(address, wait);
+    if (!data && was_slow && !has_chosen()) data = get(RequestProxyKind::Localhost, 200, same_node);
+    return data || wait.ended() || !has_chosen() ? data : fetch(address, wait);
 }
 
 Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string const& name,
