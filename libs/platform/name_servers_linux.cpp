@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "platform/file_changes.h"
 #include "platform/name_servers.h"
+#include "platform/network.h"
 
 namespace tolmo {
 
@@ -27,8 +28,8 @@ std::set<std::string> name_servers_in(std::filesystem::path const& file) {
 }  // namespace
 
 bool has_local_resolver(std::filesystem::path const& file) {
-    auto const is_local = [](std::string const& server) {
-        return server.starts_with("127.") || server == "::1";
+    auto const is_local = [own = own_addresses()](std::string const& server) {
+        return server.starts_with("127.") || own.contains(server);
     };
     return std::ranges::any_of(name_servers_in(file), is_local);
 }

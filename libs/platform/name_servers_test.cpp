@@ -7,12 +7,27 @@
 #include <gtest/gtest.h>
 
 #include "tests/support/eventually.h"
+#include "tests/support/own_machine.h"
+#include "tests/support/shell_script.h"
 #include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 namespace {
 
 using namespace std::chrono_literals;
+
+TEST(HasLocalResolver, CountsEveryAddressOfThisMachine) {
+    NEEDS_OWN_MACHINE;
+    sh("/", "ip addr add 10.9.0.1/24 dev lo");
+    TemporaryFolder const folder;
+    auto const file = folder.path() / "resolv.conf";
+    for (auto const& [server, is_local] :
+         {std::pair("127.0.0.53", true), {"10.9.0.1", true}, {"10.9.0.2", false}}) {
+        std::ofstream(file) << "nameserver " << server << "\n";
+        EXPECT_EQ(has_local_resolver(file), is_local) << server;
+    }
+    sh("/", "ip addr delete 10.9.0.1/24 dev lo");
+}
 
 TEST(NameServerWatchTest, TellsOnlyOfAMoveToOtherServers) {
     TemporaryFolder const folder;
