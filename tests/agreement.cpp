@@ -52,6 +52,7 @@ void add_settings(Picture& picture, Mapping const& committed, Value const& core,
         auto const reported = find_reported(core, name);
         if (reported.is_null() || value.is_null() || value.list()) continue;
         if (name == "device" && reported == Value("")) continue;  // most plans give the stand-in core none
+        if (name == "strict-route") continue;                     // the kernel decides, not the user
         if (auto const* inner = value.mapping())
             add_settings(picture, *inner, reported, name + ".");
         else

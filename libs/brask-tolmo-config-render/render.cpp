@@ -70,8 +70,6 @@ void make_tun_work(Mapping& config, std::vector<std::string>& left_out) {
         left_out.push_back(describe_setting(fmt::format("tun.{}", key), *value));
     }
     if (!ensure_dns_answers(config)) left_out.emplace_back("dns.enable");
-    // Without IPv6, the device would let IPv6 connections pass by it.
-    if (!core_boolean(config["ipv6"]).value_or(true)) edit_section(config, "tun").set("strict-route", true);
     let_rules_by_name_count(config);
 }
 

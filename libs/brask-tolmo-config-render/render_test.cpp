@@ -294,7 +294,7 @@ TEST(Render, AGroupWithoutNodesDoesNotConnectDirectly) {
 TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
     RenderInputs inputs;
     inputs.enable_tun_mode = true;
-    inputs.base_config = from_yaml("{ipv6: false, tun: {stack: gvisor, strict-route: false}}");
+    inputs.base_config = from_yaml("{tun: {stack: gvisor}}");
     inputs.profile.config = from_yaml(
         "{tun: {device: a name, mtu: 9000}, dns: {enhanced-mode: redir-host, fake-ip-range: 198.20.0.1/16, "
         "fake-ip-range6: ''}}");
@@ -303,8 +303,7 @@ TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
     EXPECT_THAT(result.left_out_keys,
                 ElementsAre(R"(tun.device: "a name")", R"(tun.dns-hijack: ["8.8.8.8"])", "dns.enable"));
     EXPECT_EQ(result.config["dns"]["enable"], Value(true));
-    EXPECT_EQ(result.config["tun"],
-              from_yaml("{enable: true, stack: gvisor, mtu: 9000, strict-route: true}"));
+    EXPECT_EQ(result.config["tun"], from_yaml("{enable: true, stack: gvisor, mtu: 9000}"));
     EXPECT_EQ(result.config["sniffer"]["enable"], Value(true));
     EXPECT_EQ(result.config["sniffer"]["skip-dst-address"], Value(List::of("198.20.0.1/16")));
 

@@ -21,8 +21,8 @@ inline std::vector<std::string> core_arguments(std::string home, std::string con
 // All that a core gets to know of our environment, under the service as well: a node's control server can ask it for the
 // whole. Besides PATH these are the certificates that it trusts, the time zone, and the stand-in core's TOLMO_CORE_*.
 //
-// The core gives its TUN device an IPv6 address only if the machine has one at that moment, and then lets IPv6 that comes
-// later pass by TUN mode. So it is told not to look, unless new devices can't have IPv6.
+// The core gives its TUN device an IPv6 address only if the machine has one at that moment, and then refuses IPv6 that
+// comes later. So it is told not to look, unless new devices can't have IPv6.
 std::map<std::string, std::string> core_environment();
 
 // Several times what large profiles need. A provider's list or geo data of a few megabytes can unpack to many gigabytes.

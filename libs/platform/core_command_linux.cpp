@@ -1,10 +1,11 @@
 #include "platform/core_command.h"
 
 #include <algorithm>
-#include <fstream>
 #include <string_view>
 
 #include <unistd.h>
+
+#include "platform/network.h"
 
 namespace tolmo {
 
@@ -17,9 +18,7 @@ std::map<std::string, std::string> core_environment() {
         if (name.size() < text.size() && (std::ranges::count(known, name) || name.starts_with("TOLMO_CORE_")))
             variables.emplace(name, text.substr(name.size() + 1));
     }
-    int is_disabled = 1;
-    std::ifstream("/proc/sys/net/ipv6/conf/default/disable_ipv6") >> is_disabled;
-    if (!is_disabled) variables.emplace("SKIP_SYSTEM_IPV6_CHECK", "1");
+    if (new_interfaces_can_have_ipv6()) variables.emplace("SKIP_SYSTEM_IPV6_CHECK", "1");
     return variables;
 }
 

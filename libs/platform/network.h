@@ -31,6 +31,10 @@ Result<std::vector<NetworkInterface>> connected_interfaces();
 std::set<std::string> addresses_of_interface(std::string const& name);
 // Of all interfaces that are switched on.
 std::set<std::string> own_addresses();
+// False if the kernel was started without IPv6. Then it refuses all routing rules for that.
+bool kernel_has_ipv6();
+// Whether a new one can have an IPv6 address. Administrators and VPNs switch that off.
+bool new_interfaces_can_have_ipv6();
 // False for one that is switched off, which has no routes.
 bool is_network_interface_up(std::string const& name);
 

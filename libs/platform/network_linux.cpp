@@ -16,6 +16,7 @@
 #include <netpacket/packet.h>
 #include <poll.h>
 #include <sys/ioctl.h>
+#include <unistd.h>
 
 #include "base/files.h"
 #include "base/folder.h"
@@ -88,6 +89,12 @@ std::set<std::string> addresses_of_interface(std::string const& name) {
 
 std::set<std::string> own_addresses() {
     return addresses_if([](ifaddrs const& entry) { return (entry.ifa_flags & IFF_UP) != 0; });
+}
+
+bool kernel_has_ipv6() { return access("/proc/sys/net/ipv6", F_OK) == 0; }
+
+bool new_interfaces_can_have_ipv6() {
+    return read_bytes("/proc/sys/net/ipv6/conf/default/disable_ipv6").value_or("").starts_with('0');
 }
 
 bool is_network_interface_up(std::string const& name) {

@@ -13,6 +13,7 @@
 #include "enhance/dns_override.h"
 #include "enhance/finish_runtime_config.h"
 #include "enhance/ways_to_lists.h"
+#include "platform/network.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -46,6 +47,16 @@ Mapping without_tun(Mapping config) {
     if (!config["tun"].untagged().mapping()) config.set("tun", Mapping());
     config.edit("tun")->edit_untagged().mapping()->set("enable", false);
     return config;
+}
+
+// For each file anew, since other VPNs switch the kernel's IPv6 off and on. The store keeps what the user has set.
+void adapt_tun_to_kernel(Mapping& config) {
+    if (config["tun"]["enable"] != Value(true)) return;
+    auto& tun = edit_section(config, "tun");
+    // With an address that the device can't have, the core would fail to set it up.
+    if (!new_interfaces_can_have_ipv6()) tun.set("inet6-address", List());
+    // This refuses IPv6 while the device has no address for it. Otherwise that would leave directly once the machine has it again.
+    tun.set("strict-route", kernel_has_ipv6());
 }
 
 Result<IRuntime> in_time(Duration limit, Wait const& wait, auto const& build) {
@@ -158,6 +169,7 @@ Result<fs::path> RuntimeGenerator::write_runtime_file(bool may_have_tun) {
     auto const chosen_node = [&](auto group) { return node_in(chosen, group); };
     begin_with_chosen_nodes(config, chosen_node);
     if (!may_have_tun && config["tun"]["enable"] != Value(false)) config = without_tun(std::move(config));
+    adapt_tun_to_kernel(config);
     add_ways_to_awaited_lists(config, chosen_node);
     auto const file = TRY(runtime_config_path());
     std::unique_lock lock(mutex_);

@@ -1,10 +1,13 @@
 #include "enhance/runtime_generator.h"
 
+#include <fstream>
+
 #include <gmock/gmock.h>
 
 #include "brask-tolmo-faults/fault.h"
 #include "data/content.h"
 #include "enhance/ways_to_lists.h"
+#include "tests/support/own_machine.h"
 #include "tests/support/temporary_home.h"
 #include "tests/support/yaml_cases.h"
 
@@ -85,6 +88,22 @@ rules: ["MATCH,Rest"]
     EXPECT_EQ(way("twin"), way("awaited"));
     EXPECT_EQ(std::ranges::count(groups, way("twin"), [](Value const& one) { return one["name"]; }), 1);
     EXPECT_EQ((*group)["proxies"], Value(List::of("DIRECT", "DIRECT", "Main", "Main")));
+}
+
+TEST_F(Generator, TellsTheCoreWhetherTheTunDeviceCanHaveIpv6) {
+    NEEDS_OWN_MACHINE;
+    config.settings.draft_mut([](ITolmo& settings) { settings.enable_tun_mode = true; });
+    ASSERT_TRUE(generator.generate_runtime_config(wait));
+    auto const tun_with = [&](int disable_ipv6) {
+        std::ofstream("/proc/sys/net/ipv6/conf/default/disable_ipv6") << disable_ipv6;
+        EXPECT_TRUE(generator.write_runtime_file());
+        return from_yaml(home.read("brask-tolmo.yaml"))["tun"];
+    };
+    EXPECT_EQ(tun_with(1)["inet6-address"], Value(List()));
+    EXPECT_EQ(tun_with(0)["inet6-address"], Value()) << "also without another build";
+    EXPECT_EQ(tun_with(0)["strict-route"], Value(true));
+    EXPECT_EQ((*config.runtime.latest()->config)["tun"]["strict-route"], Value(false))
+        << "as the user has set it";
 }
 
 TEST_F(Generator, RefusesWhatTakesTooLong) {

@@ -105,7 +105,7 @@ void add_tun_addresses(Value& config) {
     auto range = text_in(config["dns"], "fake-ip-range");
     if (range.empty()) range = "198.18.0.1/16";
     tun->mapping()->set("inet4-address", List::of(range.substr(0, range.find('/')) + "/30"));
-    if (core_boolean(config["ipv6"]).value_or(false))
+    if (core_boolean(config["ipv6"]).value_or(false) && !(*tun)["inet6-address"].list())
         tun->mapping()->set("inet6-address", List::of("fdfe:dcba:9876::1/126"));
 }
 
