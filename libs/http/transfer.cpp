@@ -111,6 +111,8 @@ bool Transfer::found_full_queue(CURLcode code) const {
 Failure Transfer::failure(CURLcode code) const {
     std::string text = error_[0] ? error_.data() : curl_easy_strerror(code);
     if (code == CURLE_OPERATION_TIMEDOUT) return Failure(TimedOut{}).context(text);
+    // Newer versions of libcurl also give this code for a proxy that was reached, but refused the tunnel.
+    if (code == CURLE_COULDNT_CONNECT && get<long>(CURLINFO_HTTP_CONNECTCODE) >= 300) code = CURLE_RECV_ERROR;
     auto system_error = get<long>(CURLINFO_OS_ERRNO);
     if (code == CURLE_COULDNT_CONNECT && !socket_.empty())
         text = fmt::format("could not connect to \"{}\": {}", socket_, SystemError(system_error).message());
