@@ -83,8 +83,8 @@ TEST(Backup, IsRestoredOnAnotherMachine) {
     program.shell("started");
     expect_restored(program);
 
-    for (std::string repack :
-         {"zip -r ../b.zip .", "zip -r -Z bzip2 ../b.zip .", "7zz a -tzip -mm=XZ ../b.zip ."}) {
+    for (std::string repack : {"zip -r ../b.zip .", "zip -r -Z bzip2 ../b.zip .",
+                               "$(command -v 7zz || echo 7z) a -tzip -mm=XZ ../b.zip ."}) {
         sh(home / backups, "rm -rf x b.zip; unzip -q a.zip -d x; cd x; " + repack);
         remove(home / "profiles/LThere.yaml");
         program.call("restore_local_backup", {{"filename", "b.zip"}});

@@ -13,7 +13,8 @@ const { PROGRAM, HOME } = process.env;
 function run(...[command, ...args]) {
     return execFileSync(command, args.map(String), { encoding: "utf8", stdio: "pipe", maxBuffer: 1 << 26 }).trim();
 }
-const xdotool = (commands) => run("xdotool", ...commands.split(" "));
+// F1 to F10 go by their key codes: with xkb-data 2.48, xdotool presses Alt too when it is given their names.
+const xdotool = (commands) => run("xdotool", ...commands.replace(/\bF(\d+)/g, (_, number) => 66 + Number(number)).split(" "));
 
 // Returns the first truthy result; an exception counts as "not yet".
 async function until(holds) {

@@ -152,8 +152,9 @@ TEST_F(SmallCommands, DrawAnIconFromAnywhere) {
         EXPECT_EQ(draw(source)["bytes"], drawn) << source;
     EXPECT_EQ(draw("data:text/html,<html>")["bytes"], "");
     EXPECT_EQ(draw("data:")["bytes"], "");
-    EXPECT_EQ(draw("file:///etc/passwd")["err"]["detail"],
-              "Request failed: Protocol \"file\" not supported or disabled in libcurl");
+    auto const refused = draw("file:///etc/passwd")["err"]["detail"];
+    EXPECT_THAT(refused.text()->str(),  // libcurl's words, which depend on its version
+                testing::MatchesRegex(R"(Request failed: Protocol "file" .*disabled.*)"));
 }
 
 TEST_F(SmallCommands, KeepThePickedIcon) {

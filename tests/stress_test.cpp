@@ -201,7 +201,9 @@ items:
 TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
     start();
     // Idle threads of the pool end after a while. Two stay: one follows the sidecar, one checks for updates.
-    auto const threads = 2 + std::ranges::count_if(thread_names(), [](auto& name) {
+    // Where gdk-pixbuf decodes pictures by glycin, that has a few more, which come and go.
+    auto const of_glycin = std::ranges::count(thread_names(), "gly-global-exec\n") ? 4 : 0;
+    auto const threads = 2 + of_glycin + std::ranges::count_if(thread_names(), [](auto& name) {
                              return !name.starts_with("brask-tolmo-run");
                          });
     auto const open_files = descriptors().size();

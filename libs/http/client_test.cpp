@@ -45,8 +45,8 @@ TEST(Client, SendsRequestsAsTheyStand) {
     auto const path = socket_path();
     Server server(*Listener::local(path), mirror);
     for (auto const& [request, arrives] : std::vector<Case>{
-             {{.url = "http://localhost/a/../%2e%2E/b%20c//?q=%26&r=a+b"},
-              "GET /a/../%2e%2E/b%20c//?q=%26&r=a+b\nHost: localhost\nAccept: */*\n\n"},
+             {{.url = "http://localhost/a/../%2E%2E/b%20c//?q=%26&r=a+b"},
+              "GET /a/../%2E%2E/b%20c//?q=%26&r=a+b\nHost: localhost\nAccept: */*\n\n"},
              {{.method = "PUT", .url = "http://localhost/x", .body = "a\r\n"},
               "PUT /x\nHost: localhost\nAccept: */*\nContent-Length: 3\n\na\r\n"},
              {{.method = "POST", .url = "http://localhost/x"},

@@ -41,7 +41,8 @@ std::vector<std::string> seeds() {
     sh(folder.path(), R"(
         mkdir d; seq 100 > d/a; touch 清; ln -s a d/link
         zip -qry deflated d 清; zip -q0 -fz zip64 d/a; zip -q - d/a | cat > streamed.zip
-        zip -qP x encrypted d/a; 7zz a -tzip -mm=bzip2 bzip2.zip d/a; gzip < d/a > gzip.zip)");
+        zip -qP x encrypted d/a; gzip < d/a > gzip.zip
+        $(command -v 7zz || echo 7z) a -tzip -mm=bzip2 bzip2.zip d/a)");
     std::vector<std::string> seeds;
     for (auto const& file : list_folder(folder.path()).take())
         if (file.extension() == ".zip") seeds.push_back(read_bytes(file).take());

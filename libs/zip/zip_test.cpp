@@ -49,9 +49,9 @@ TEST(Zip, ReadsWhatOtherToolsPack) {
     for (std::string command :
          {"zip -r a.zip d empty", "zip -r -Z bzip2 a.zip d empty", "zip -r -fz a.zip d empty",
           "zip -r - d empty | cat > a.zip", "zip -r0 - d empty | cat > a.zip",
-          "echo comment | zip -rz a.zip d empty", "7zz a -tzip a.zip d empty",
-          "7zz a -tzip -mm=XZ a.zip d empty", "7zz a -tzip -mm=BZip2 a.zip d empty"}) {
-        sh(folder.path(), "rm -f a.zip; " + command);
+          "echo comment | zip -rz a.zip d empty", "$zip7 a -tzip a.zip d empty",
+          "$zip7 a -tzip -mm=XZ a.zip d empty", "$zip7 a -tzip -mm=BZip2 a.zip d empty"}) {
+        sh(folder.path(), "zip7=$(command -v 7zz || echo 7z); rm -f a.zip; " + command);  // 7zz on Debian 12
         auto read = unpack(Reader::open(folder.path() / "a.zip"));
         ASSERT_TRUE(read) << command << ": " << read.failure().full();
         EXPECT_TRUE(*read == files) << command;

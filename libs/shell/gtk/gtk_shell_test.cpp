@@ -40,9 +40,11 @@ protected:
     std::map<std::string, std::function<void(PageCall&)>> commands_;
     std::vector<std::string> calls_;
     std::function<void(Window&)> on_failure_;
+    std::function<void()> on_request_ = [] {};
 
 private:
     std::optional<PageFile> file(std::string_view path) {
+        on_request_();
         if (path == "/page.js") return PageFile{"text/javascript", script_};
         if (path == "/frame") return PageFile{"text/html", ""};
         if (path != "/") return std::nullopt;
@@ -172,12 +174,14 @@ TEST_F(PageTest, ListensOnlyToItsOwnPage) {
 }
 
 TEST_F(PageTest, IsGivenUpIfItsProcessCantStartAndTriedAgainWhenTheWindowIsShown) {
-    constexpr char drivers[] = "__EGL_VENDOR_LIBRARY_FILENAMES";
-    setenv(drivers, "/dev/null", 1);
     int failures = 0;
     on_failure_ = [&](Window& window) {
-        if (++failures == 2) unsetenv(drivers);
+        ++failures;
         window.show();
+    };
+    on_request_ = [&] {
+        if (failures == 2) return;
+        EXPECT_EQ(std::system("pkill -KILL -P $PPID WebKitWebProces"), 0);
     };
     run("window.__TOLMO_SHELL__.call('done', true)");
     EXPECT_EQ(failures, 2);
