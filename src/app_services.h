@@ -1,6 +1,9 @@
 // Every long-lived service of the program, in the order of construction: each may use those above it, and
 // is destroyed before them. Only app*.cpp and startup.cpp include this.
 //
+// The folders of src/core include each other only in this order, too. No service is global. Beside caches, only the log, the
+// language, the clock and what is known of the user's documents (base/user_file.h) belong to the process.
+//
 //     Registered<BraskMode> mode{registry, {config, core, events, pool}};    // commands can ask for it
 //     RuntimeGenerator generator{config, chain};                             // no command takes it
 #pragma once

@@ -6,6 +6,8 @@
 //
 // A Failure is a chain: the outermost message over its causes. A link may carry typed values,
 // which `find<T>()` finds through any number of wrappings.
+//
+// New code decides by these values, never by the words of a message. Users search for the messages, so they stay as they are.
 #pragma once
 
 #include <any>

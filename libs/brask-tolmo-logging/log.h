@@ -4,6 +4,8 @@
 //     log_failure(LogCategory::Config, result.failure());
 //
 // Nothing is formatted when the level is off. No call waits for the disk, and none fails.
+//
+// Users search for the Chinese texts, so these stay. New texts are English.
 #pragma once
 
 #include "base/failure.h"

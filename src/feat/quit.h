@@ -2,7 +2,9 @@
 //
 //     tasks.run([&](Wait const& wait) { app.quit.quit(wait); });     // never on the event loop's thread
 //
-// With unsaved edits in the page, a quit or restart does nothing but let the page ask; it then calls for it again.
+// With unsaved edits in the page, a quit or restart does nothing but let the page ask, which then calls for it again.
+// Both save the committed settings and profiles, after up to three seconds for a change under way. The end of the session
+// saves nothing.
 // A quit or restart whose core can't be stopped is called off: the page gets a notice, the desktop one too if the
 // page is hidden, and the program goes on. So is one that would leave the desktop pointing at a core that has ended. The
 // next one depends neither on the companion service's answer nor on the desktop's, and the end of the session can't be

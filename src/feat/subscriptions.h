@@ -4,9 +4,10 @@
 //     TRY(subscriptions.update_profile(wait, uid, std::nullopt, UpdateKind::Manual));
 //
 // Each download goes by the profile's own route, else through the core, else through the desktop's proxy. By each route,
-// a server that gives this program no configuration is asked once more, as the core would ask. If all fail, but a text was
-// still on its way when its time was over, it is fetched again with more time. No lock is held meanwhile. A failed download
-// changes nothing. Addresses are masked in every failure, notice and log line.
+// a server that gives this program no configuration is asked once more, as the core would ask. Next time, that comes first:
+// some providers count requests. If all fail, but a text was still on its way when its time was over, it is fetched again with
+// more time. No lock is held meanwhile. A failed download changes nothing. Addresses are masked in every failure, notice and
+// log line.
 #pragma once
 
 #include "config/profile_items.h"

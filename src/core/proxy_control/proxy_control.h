@@ -1,4 +1,4 @@
-// Points the desktop's proxy setting at the core, keeps it there, and takes it back.
+// Points the desktop's proxy setting at the core, keeps it there, and takes it back. Nothing else in the program writes it.
 //
 //     TRY(proxy.apply(wait));              // once a core is ready, or the settings have changed
 //     proxy.refresh_proxy_guard(wait);

@@ -6,6 +6,9 @@
 // One thread does one refresh at a time; the requests that come meanwhile merge into one more. That thread takes
 // none of the program's locks, so callers may wait for it while they hold them. The event loop's thread must
 // not. Without an icon, and while the program exits, the updates only log and succeed.
+//
+// AppServices has the tray repaint shortly after each change of the store or of the run state. So `update_menu` is only for
+// answers that must come after the tray's change, and `refresh_soon` for what has changed in the core alone.
 #pragma once
 
 #include "base/threads.h"
