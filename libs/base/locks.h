@@ -6,7 +6,7 @@
 //     using LifecycleLock = TaskLock<LockRank::CoreLifecycle>;
 //     Result<> stop_core(LifecycleLock::Held const&, Wait const& wait);
 //
-// If its class also has a function that takes the lock itself, the name of the one with the witness ends in `_while_locked`.
+// Where a class has two versions of a function, the one for callers that hold the lock ends in `_while_locked`.
 //
 // Builds with the standard library's checks end the program where a thread breaks the order of lock_rank.h.
 //

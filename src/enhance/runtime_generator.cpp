@@ -55,7 +55,8 @@ void adapt_tun_to_kernel(Mapping& config) {
     auto& tun = edit_section(config, "tun");
     // With an address that the device can't have, the core would fail to set it up.
     if (!new_interfaces_can_have_ipv6()) tun.set("inet6-address", List());
-    // This refuses IPv6 while the device has no address for it. Otherwise that would leave directly once the machine has it again.
+    // With strict routes, the kernel refuses IPv6 connections while the device has no IPv6 address. Without, they would leave
+    // directly as soon as the machine has IPv6 again.
     tun.set("strict-route", kernel_has_ipv6());
 }
 
